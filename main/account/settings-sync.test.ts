@@ -243,20 +243,23 @@ test.each([{ delayMs: 50 }, { status: 503 }])(
   },
 )
 
-test('nothing is known of an account until its settings, or that it has none, were read', async () => {
-  const shop = computer('shop', { automationOwner: true })
-  const heal = backend.site.fail('GET /app-settings', { status: 429 })
-  await shop.signIn()
-  expect(shop.sync.isKnown()).toBe(false)
-  heal()
-  const home = computer('home')
-  await home.signIn()
-  expect(home.sync.isKnown()).toBe(true)
-  await shop.sync.triggerSync()
-  expect(shop.sync.isKnown()).toBe(true)
-  shop.sync.stop()
-  expect(shop.sync.isKnown()).toBe(false)
-})
+test.each([{ status: 429 }, { status: 200, body: {} }])(
+  'nothing is known of an account until its settings, or that it has none, were read: %j',
+  async (failure) => {
+    const shop = computer('shop', { automationOwner: true })
+    const heal = backend.site.fail('GET /app-settings', failure)
+    await shop.signIn()
+    expect(shop.sync.isKnown()).toBe(false)
+    heal()
+    const home = computer('home')
+    await home.signIn()
+    expect(home.sync.isKnown()).toBe(true)
+    await shop.sync.triggerSync()
+    expect(shop.sync.isKnown()).toBe(true)
+    shop.sync.stop()
+    expect(shop.sync.isKnown()).toBe(false)
+  },
+)
 
 test.each([
   { failure: failures.dropped, automationOwner: false, isKnown: false },

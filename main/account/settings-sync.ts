@@ -167,6 +167,8 @@ export class SettingsSyncEngine {
     this.#checkFiles()
     this.#leaveLastAccount(this.#account)
     const document = await this.#answer(this.deps.api.getAppSettings())
+    // An empty answer doesn't mean that nothing was switched off.
+    if (typeof document.version !== 'number') throw unreadableAnswer()
     if (isFilled(document)) await this.#follow(document)
     else await this.#seed()
   }
