@@ -21,8 +21,10 @@ interface InquiryAnswersDeps {
   signal: () => AbortSignal | undefined
   storeOf: (storeId: string) => Promise<CollectorStore | undefined>
   marketOf: (store: CollectorStore) => MarketInquiries
-  /** The store's list has changed. */
+  /** The list shows already what has changed. The seller goes on with the next inquiry, which must not wait. */
   stored: (storeId: string) => void
+  /** The store has to be read again. */
+  changed: (storeId: string) => void
 }
 
 export type AnswerResult = IpcResult<{ verified: true; message?: string }>
@@ -94,15 +96,19 @@ export class InquiryAnswers {
       return refusal('INQUIRY_ANSWERED', ANSWERED_ELSEWHERE)
     }
     if (askedMore || outcome?.askedMore) {
-      if (isCurrent) this.deps.stored(storeId)
+      if (isCurrent) this.deps.changed(storeId)
       return refusal('INQUIRY_CHANGED', ASKED_SINCE)
     }
-    if (!sent) return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key, obstacle)
+    if (!sent) {
+      // The customer may have deleted the question.
+      if (isCurrent && obstacle === undefined) this.deps.changed(storeId)
+      return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key, obstacle)
+    }
     if (!outcome?.stored) {
       if (isCurrent) {
         inbox.doubt(read.inquiry)
         // The store's next reading says what has become of the answer.
-        this.deps.stored(storeId)
+        this.deps.changed(storeId)
       }
       return uncertain()
     }

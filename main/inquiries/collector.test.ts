@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { HOUR, MINUTE } from '../../shared/base/time'
+import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
 import { INQUIRY_UNCERTAIN } from '../../shared/inquiries/answer-text'
 import type { InquiriesSnapshot, Inquiry } from '../../shared/inquiries/inquiry-record'
 import type { CollectorStore } from '../../shared/stores/store-record'
@@ -228,20 +228,28 @@ test('what was read of a store that is logged out meanwhile, or after a stop, is
   expect(published.at(-1)).toEqual({ running: false, manualOnly: true, stores: [], inquiries: [] })
 })
 
-test('a stored answer takes its inquiry away, and its store is read again', async () => {
+test('a stored answer takes its inquiry away, and no reading gets in the way of the next answer', async () => {
   collector.start()
   await collector.refreshInquiries()
   asked = []
-  open.set('s1', ['b'])
-  expect(await collector.answerInquiry('a', '네, 됩니다.')).toEqual({
-    ok: true,
-    data: { verified: true, message: '등록되었습니다.' },
-  })
-  expect(keys()).toBe('bc')
-  await settle()
+  open.set('s1', [])
+  for (const [key, left] of [
+    ['a', 'bc'],
+    ['b', 'c'],
+  ] as const) {
+    /* oxlint-disable no-await-in-loop -- one answer after another */
+    expect(await collector.answerInquiry(key, '네, 됩니다.')).toEqual({
+      ok: true,
+      data: { verified: true, message: '등록되었습니다.' },
+    })
+    expect(keys()).toBe(left)
+    await clock.advance(20 * SECOND)
+    /* oxlint-enable no-await-in-loop */
+  }
+  expect(asked).toEqual([])
+  await clock.advance(10 * SECOND)
   expect(asked).toEqual(['s1 open'])
 })
-
 test('an answer counts more than a list that was read before it', async () => {
   const { answerInquiry, refreshInquiries } = collector
   collector.start()
@@ -271,7 +279,7 @@ test('an inquiry that somebody has answered elsewhere leaves the list, and the s
     error: { code: 'INQUIRY_ANSWERED', message: '이미 답변된 문의입니다' },
   })
   expect(keys()).toBe('bc')
-  await settle()
+  await clock.advance(30 * SECOND)
   expect(asked).toEqual(['s1 open'])
 })
 
@@ -407,6 +415,16 @@ test('the answered ones of all stores are read on request, and a store that fail
   expect(answered.stores).toMatchObject([{ state: 'error', message: expect.any(String) }, { state: 'ok' }])
   expect(answered.inquiries.map(({ key }: ReadInquiry['inquiry']) => key)).toEqual(['c'])
   expect(snapshot().inquiries).toEqual([])
+})
+
+test('a question that the center no longer knows leaves the list', async () => {
+  answering = () => Promise.reject(new Error('HTTP 404'))
+  collector.start()
+  await collector.refreshInquiries()
+  open.set('s1', ['b'])
+  expect(await collector.answerInquiry('a', '네')).toEqual(refused('INQUIRY_ANSWER'))
+  await settle()
+  expect(keys()).toBe('bc')
 })
 
 test('an answer that could not be sent says what the seller can do about it', async () => {

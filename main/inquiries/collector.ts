@@ -85,7 +85,8 @@ export class InquiryCollector {
       signal: () => this.#runs.signal,
       storeOf: async (storeId) => (await this.#listStores()).find((store) => store.storeId === storeId),
       marketOf: (store) => this.#marketOf(store),
-      stored: (storeId) => void this.#runs.refresh(storeId),
+      stored: (storeId) => this.#runs.refreshLater(storeId),
+      changed: (storeId) => void this.#runs.refresh(storeId),
     })
   }
 
@@ -223,6 +224,7 @@ export class InquiryCollector {
       this.#progress.collecting(storeId, clock.now())
       this.#publishProgress()
       const revision = this.#inbox.revision(storeId)
+      this.#runs.begun(storeId)
       this.#inbox.begin(storeId)
       // oxlint-disable-next-line no-await-in-loop -- one after another
       const { read, ...outcome } = await this.#read(store, signal)

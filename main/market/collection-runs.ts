@@ -1,7 +1,11 @@
+import { SECOND } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import type { Unsubscribe } from '../base/events'
 import { CollectionSchedule } from './traffic/collection-schedule'
 import type { LanePriority, MarketGovernor } from './traffic/market-governor'
+
+/** What the seller does is often followed by the next step, which must not wait for the store's collection. */
+const LATER_MS = 30 * SECOND
 
 export interface RunState {
   running: boolean
@@ -44,6 +48,8 @@ export class CollectionRuns {
   #isFull = false
   #askedForAll = false
   readonly #askedStores = new Set<string>()
+  /** The stores whose collection waits until the seller has paused, with what cancels it. */
+  readonly #later = new Map<string, Unsubscribe>()
   /** What was asked for while the list of stores could not be read: these stores, or all. */
   #missed: ReadonlySet<string> | 'all' = new Set()
   /** The computer has slept during the run, so what was read before is old. */
@@ -76,6 +82,7 @@ export class CollectionRuns {
     this.#run = undefined
     this.#askedForAll = false
     this.#askedStores.clear()
+    for (const storeId of this.#later.keys()) this.#dropLater(storeId)
     this.#missed = new Set()
     this.#hasSlept = false
     this.#cancelTimer()
@@ -104,6 +111,20 @@ export class CollectionRuns {
   /** Call it when the store's reading begins during a run: whoever has asked for it before needs no other. */
   begun(storeId: string) {
     this.#askedStores.delete(storeId)
+    this.#dropLater(storeId)
+  }
+
+  /** Reads the store once the seller has changed nothing there for a while. What was changed shows already. */
+  refreshLater(storeId: string) {
+    this.#dropLater(storeId)
+    if (!this.#life) return
+    const cancel = this.deps.clock.after(LATER_MS, () => void this.refresh(storeId))
+    this.#later.set(storeId, cancel)
+  }
+
+  #dropLater(storeId: string) {
+    this.#later.get(storeId)?.()
+    this.#later.delete(storeId)
   }
 
   /** Resolves when the stores have been read, or all when none is named. */

@@ -4,7 +4,7 @@ import { CollectProgressTracker } from '../../shared/orders/collect-progress'
 import type { CollectProgress } from '../../shared/orders/collect-progress-record'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
-import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import { resolveCrossOrderHeuristics } from '../../shared/ownerclan/match'
 import type { Clock } from '../base/clock'
 import { messageOf } from '../base/errors'
@@ -24,8 +24,6 @@ import type { OrderSupplier } from './supplier'
 
 /** Some stores take a minute, and others that are being read come first. */
 const REFRESH_WAIT_MS = 5 * MINUTE
-/** An action is often followed by the next one, which must not wait for the store's collection. */
-const LATER_MS = 30 * SECOND
 
 /** How old the latest orders may be for whoever deletes products: what has just been ordered must stay. */
 const LATEST_MS = MINUTE
@@ -60,8 +58,6 @@ export class OrderCollector {
   readonly #collected = new Emitter<{ previous: OrdersSnapshot | undefined; snapshot: OrdersSnapshot }>()
   /** These go before all others in a run. */
   readonly #awaitedStores = new Set<string>()
-  /** The stores whose collection waits until the seller has paused, with what cancels it. */
-  readonly #later = new Map<string, Unsubscribe>()
   /** Callbacks of callers that wait for a store's next result, with its id. */
   readonly #waiting = new Map<(row: StoreCollection | undefined) => void, string>()
   readonly #removedStores = new Set<string>()
@@ -98,7 +94,6 @@ export class OrderCollector {
     this.#runs.stop()
     this.#progress.reset()
     this.#previous = undefined
-    for (const storeId of this.#later.keys()) this.#dropLater(storeId)
     this.#awaitedStores.clear()
     this.#board.reset()
     this.#tellWaiting(undefined)
@@ -118,17 +113,7 @@ export class OrderCollector {
   }
 
   /** Collects the store once the seller has changed nothing there for a while. What was changed shows already. */
-  readonly refreshStoreOrdersLater = (storeId: string) => {
-    this.#dropLater(storeId)
-    if (this.#runs.signal === undefined) return
-    const cancel = this.deps.clock.after(LATER_MS, () => this.refreshStoreOrders([storeId]))
-    this.#later.set(storeId, cancel)
-  }
-
-  #dropLater(storeId: string) {
-    this.#later.get(storeId)?.()
-    this.#later.delete(storeId)
-  }
+  readonly refreshStoreOrdersLater = (storeId: string) => this.#runs.refreshLater(storeId)
 
   /**
    * Collects the store after something was changed there, and returns whether that succeeded. Never call it while
@@ -252,7 +237,6 @@ export class OrderCollector {
       // What was changed before is in what is read from now on.
       revisions.set(storeId, this.#board.revision(storeId))
       this.#runs.begun(storeId)
-      this.#dropLater(storeId)
       show(store)
     }
     const finished = (result: StoreCollectResult) => {

@@ -2,6 +2,7 @@ import type { Inquiry } from '../../shared/inquiries/inquiry-record'
 import { askedLabel, inquiryKind, inquiryState } from '../../shared/inquiries/inquiry-texts'
 import { parcelOf, relatedLines } from '../../shared/inquiries/related-orders'
 import type { OrderLine } from '../../shared/orders/order-line'
+import { lineFlags } from '../../shared/orders/workboard'
 import { button, element } from '../ui/elements'
 import { orderDate } from '../ui/formats'
 import { repaint, tag } from '../ui/repaint'
@@ -148,11 +149,12 @@ function orderInfo(
 }
 
 function stepsOf(line: OrderLine) {
-  const { placingOrderAt, ownerclan, invoiceNo } = line
-  const supplier =
-    ownerclan?.state === 'ordered' ? '발주 완료' : ownerclan?.state === 'not-ordered' ? '미발주' : '확인 필요'
+  const { ownerclan, invoiceNo } = line
+  // Of orders that were sent, only SmartStore still tells when they were confirmed.
+  const { marketConfirmed, supplierOrdered } = lineFlags(line)
+  const supplier = supplierOrdered ? '발주 완료' : ownerclan?.state === 'not-ordered' ? '미발주' : '확인 필요'
   const invoice = invoiceNo ? '등록 완료' : parcelOf(line).number ? '등록 대기' : '없음'
-  return `마켓 발주확인 ${placingOrderAt ? '완료' : '미확인'} · OC ${supplier} · 송장 ${invoice}`
+  return `마켓 발주확인 ${marketConfirmed ? '완료' : '미확인'} · OC ${supplier} · 송장 ${invoice}`
 }
 
 function question({ writer, question: text, answer }: Inquiry, answered: boolean) {

@@ -90,10 +90,8 @@ function amountCell({ amount, margin }: WorkGroup) {
 
 /** One product of an expanded order. */
 export function productOrderRow(line: OrderLine): HTMLElement {
-  const marks = [
-    ...(line.placingOrderAt ? ['발주확인 ✓'] : []),
-    ...(lineFlags(line).invoiceRegistered ? ['송장 ✓'] : []),
-  ]
+  const { marketConfirmed, invoiceRegistered } = lineFlags(line)
+  const marks = [...(marketConfirmed ? ['발주확인 ✓'] : []), ...(invoiceRegistered ? ['송장 ✓'] : [])]
   const row = tableRow('product-order-row')
   const whole = cell('whole', cutText([lineText(line), ...marks].join(' · ')))
   whole.colSpan = 9
