@@ -215,6 +215,27 @@ test('is worked by keyboard', async () => {
   expect(await screen.focused()).toBe('button 내 계정')
 })
 
+test('the keys go on where an order was done and left the list', async () => {
+  const backend = someBackend()
+  const screen = await stage.open({ backend })
+  const { keyboard } = screen.page
+  await screen.sees('전우치')
+  const [first, second, third] = await receivers(screen)
+  const without = async (name?: string) => {
+    backend.orders.orders = backend.orders.orders.filter(({ receiverName }) => receiverName !== name)
+    await screen.tell('orders', 'onUpdated', backend.orders)
+    await expect.poll(() => receivers(screen)).not.toContain(name)
+  }
+  await keyboard.press('j')
+  await keyboard.press('j')
+  await without(second)
+  await keyboard.press('j')
+  await screen.holds(`${current} === '${third}'`)
+  await without(third)
+  await keyboard.press('k')
+  await screen.holds(`${current} === '${first}'`)
+})
+
 test('shows the details of another order from their top, and a loss in red', async () => {
   const backend = someBackend()
   const long = backend.orders.orders.filter(({ receiverName }) => receiverName === '성춘향')

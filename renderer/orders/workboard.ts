@@ -50,6 +50,8 @@ export function ordersPage(home: Home): HomePage {
   let active = false
   /** The key of the order that the keyboard commands act on. */
   let focused: string | undefined
+  /** The one that took its place when it was done and left the list. The keys go on from there. */
+  let successor: string | undefined
   /** It was opened from the banner, and the list may not hold it. */
   let isAside = false
 
@@ -164,6 +166,7 @@ export function ordersPage(home: Home): HomePage {
       sorting.ascending,
     )
     if (focusedGroup() === undefined) {
+      if (focused !== undefined) successor = keep ? successorIn(seen) : undefined
       focused = undefined
       details.close()
     }
@@ -182,6 +185,13 @@ export function ordersPage(home: Home): HomePage {
     }
     table.update(visible, keep)
     showFocused()
+  }
+
+  /** `seen`: the list as it was when the focused order stood in it. */
+  function successorIn(seen: readonly ShownOrder[]): string | undefined {
+    const left = new Set(visible.map(({ key }) => key))
+    const place = seen.findIndex(({ key }) => key === focused)
+    return seen.slice(place + 1).find(({ key }) => left.has(key))?.key
   }
 
   /** What was ticked for is done when new data take the order out of the list. The tick must not count elsewhere. */
@@ -232,7 +242,7 @@ export function ordersPage(home: Home): HomePage {
 
   function choose(next: OrderBoardSelection) {
     selection = next
-    focused = undefined
+    focused = successor = undefined
     details.close()
     redraw()
   }
@@ -265,9 +275,13 @@ export function ordersPage(home: Home): HomePage {
 
   /** The order below or above the focused one. Where that can't be seen, the keys begin at what can. */
   function neighbour(step: 1 | -1) {
-    const place = visible.findIndex(({ key }) => key === focused)
+    const start = focused ?? successor
+    const place = visible.findIndex(({ key }) => key === start)
     const seen = table.inView()
-    if (seen.some(({ key }) => key === focused)) return visible[place + step] ?? visible[place]
+    if (seen.some(({ key }) => key === start)) {
+      const next = focused === undefined && step === 1 ? place : place + step
+      return visible[next] ?? visible[place]
+    }
     if (step === 1) return seen[0]
     return place < 0 && !table.isScrolled() ? visible.at(-1) : seen.at(-1)
   }

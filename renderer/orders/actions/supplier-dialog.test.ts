@@ -100,6 +100,7 @@ test('a mark that could not be saved does not become a purchase', async () => {
   await screen.press('외부에서 직접 발주')
   await screen.press('직접 발주로 표시')
   await screen.sees('기록을 저장하지 못했습니다.')
+  await screen.holds(`document.activeElement.innerText === '직접 발주로 표시'`)
   answer()
   await screen.sees('원가 54,300원')
   expect(await method(screen)).toBe('외부에서 직접 발주')

@@ -4,6 +4,7 @@ import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import type { OwnerclanCandidate } from '../../../shared/ownerclan/match-record'
 import type { OwnerclanOrderPreview } from '../../../shared/ownerclan/order-results'
 import { button, element } from '../../ui/elements'
+import { holdFocus } from '../../ui/dialogs/hold-focus'
 import { field } from '../../ui/fields'
 import { money } from '../../ui/formats'
 import { repaint } from '../../ui/repaint'
@@ -136,6 +137,7 @@ export function supplierDialog(group: WorkGroup): void {
   const submit = view.submit('', async () => {
     const current = method
     if (submit.disabled || current === undefined) return
+    const giveBackFocus = holdFocus(view.dialog)
     running = true
     chosen = true
     results.replaceChildren()
@@ -143,6 +145,7 @@ export function supplierDialog(group: WorkGroup): void {
     await view.execute(() => answered(works[current]), undefined, done[current], true)
     running = false
     update()
+    giveBackFocus()
     if (finished) view.finish()
   })
 
