@@ -24,6 +24,9 @@ export class AccountFiles {
   readonly #common = new Set<string>()
   readonly #changed = new Emitter()
 
+  /** Another seller has signed in. */
+  readonly onChanged = this.#changed.on
+
   constructor(private readonly deps: AccountFilesDeps) {
     this.#account = deps.lastAccount
   }

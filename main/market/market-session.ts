@@ -56,6 +56,8 @@ export interface MarketSessionApi<NewAccount = unknown, Slot extends AccountSlot
   logout(storeId: string): Promise<LoginStatus>
   /** Shows the seller center in a window, at the order management unless `url` is given. */
   openInCenter(storeId: string, place?: { url?: string; productOrderNo?: string }): Promise<void>
+  /** Closes those windows, also where something is not saved. */
+  closeCenters(): void
 }
 
 /** The stores that are affected when this one is logged in or out: all stores of its account. */

@@ -89,5 +89,6 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     loginAccount: (slotKey: string) => logins.loginAccount(slotKey),
     logout,
     openInCenter: (storeId, place?) => center.open(storeId, place),
+    closeCenters: () => center.closeAll(),
   } satisfies MarketSessionApi<NaverAccountLogin, NaverSessionSlot> & Record<string, unknown>
 }

@@ -86,6 +86,7 @@ async function begin(folder = mkdtempSync(join(tmpdir(), 'market-login-'))) {
         return { state: 'logged-out' }
       },
       openInCenter: async () => {},
+      closeCenters: () => {},
     }
     return { state, api }
   }

@@ -28,7 +28,7 @@ interface LoginsOptions {
 /** The marketplace logins of the seller's stores, and the alerts about them. */
 export function openLogins(
   { clock, file, governor, emit, notices, kakaoEvents, loginSignals, ends }: AppContext,
-  { settings, credentialSlots }: Account,
+  { settings, credentialSlots, files }: Account,
   life: Life,
   { markets, stores: { list, marketplaces }, orders, inquiries }: LoginsOptions,
 ) {
@@ -60,6 +60,12 @@ export function openLogins(
   const { loginContinue, loginAlerts } = logins
   ends.add(() => logins.stop())
   life.add({ awake: logins.checkAfterWake, stop: logins.signedOut })
+  // Not at the sign-out: a session may end by itself while its seller works there.
+  ends.add(
+    files.onChanged(() => {
+      for (const marketplace of Object.values(marketplaces)) marketplace.closeCenters()
+    }),
+  )
   const unreadStores = new UnreadStores({
     clock,
     automationOwner: life.automationOwner,

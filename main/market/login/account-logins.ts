@@ -1,4 +1,4 @@
-import type { Shell } from '../../../platform/shell'
+import type { Shell, WebWindow } from '../../../platform/shell'
 import type { LoginStatus, LoginWindowState } from '../../../shared/market/login'
 import { marketplaces } from '../../../shared/market/marketplace'
 import type { Clock } from '../../base/clock'
@@ -72,6 +72,8 @@ export class AccountLogins<Slot extends NumberedSlot> {
   readonly #windows = new Map<string, AccountLoginWindow<Slot>>()
   /** The slot in which each store's last login ended. */
   readonly #lastSlots = new Map<string, Slot>()
+  /** The windows that show the center to the seller. */
+  readonly #centers = new Set<WebWindow>()
 
   constructor(private readonly deps: AccountLoginsDeps<Slot>) {
     // First logins that were still open when the application ended.
@@ -180,6 +182,8 @@ export class AccountLogins<Slot extends NumberedSlot> {
     const { partition } = slot
     const window = shell.openWindow({ partition, title: center, width: 1200, height: 900, show: true })
     governPopups(window, { dialogs: shell.dialogs, allows: isHttps })
+    this.#centers.add(window)
+    window.on('closed', () => this.#centers.delete(window))
     try {
       await loadShown(window.page, url)
       // The person may leave the account there, and log in to another one.
@@ -192,6 +196,10 @@ export class AccountLogins<Slot extends NumberedSlot> {
       window.destroy()
       throw centerFailure(error)
     }
+  }
+
+  closeCenters() {
+    for (const window of this.#centers) window.destroy()
   }
 
   get #names() {

@@ -24,5 +24,6 @@ export function accountSession<Slot extends NumberedSlot>(
     getLoginStores: (storeId) => logins.getLoginStores(storeId),
     logout: (storeId) => logins.logout(storeId),
     openInCenter: (storeId, { url = ordersPage } = {}) => logins.openInCenter(storeId, url),
+    closeCenters: () => logins.closeCenters(),
   } satisfies Omit<MarketSessionApi, 'slots' | 'loginNewAccount'>
 }

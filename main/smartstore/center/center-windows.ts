@@ -87,6 +87,10 @@ export class CenterWindows {
     this.#windows.get(slotId)?.destroy()
   }
 
+  closeAll() {
+    for (const window of this.#windows.values()) window.destroy()
+  }
+
   async #show(slot: NaverSessionSlot, storeId: string, url: string, productOrderNo?: string) {
     const open = this.#windows.get(slot.slotId)
     const shown = open && this.#shown.get(open)

@@ -1,6 +1,6 @@
 import type { InboxSnapshot } from '../../../shared/notices/notice-record'
 import type { NaverAccountView } from '../../../shared/smartstore/accounts'
-import { seller } from '../../../stand-ins/seed'
+import { seller, stores } from '../../../stand-ins/seed'
 import type { Application } from '../../application'
 import { until } from '../../until'
 import { ask } from '../ask'
@@ -40,6 +40,7 @@ export const sellerSteps: readonly Step[] = [
       if (before.stores.length === 0 || before.notices.length === 0)
         throw new Error('There is nothing to find')
       const token = await tokenOf(application)
+      await ask(application, `smartstore.openInCenter(${literal(stores[0].storeId)})`)
       await ask(application, 'auth.signOut()')
       const other = ['dori@dorihome.example', 'dori-kovela-1!', '이도리', '010-0000-5678']
       await ask(application, `auth.signUp(${literal(...other)}, false)`)
@@ -47,6 +48,8 @@ export const sellerSteps: readonly Step[] = [
       const { isOwner } = await ask<{ isOwner: boolean }>(application, 'automation.status()')
       if (isOwner) throw new Error('The computer works for a seller who is logged in to no store')
       if ((await tokenOf(application)) === token) throw new Error('AI programs of the first work on')
+      const windows = await application.ask('market.windows')
+      if (windows.length > 0) throw new Error(`The next seller sees ${windows[0]?.title}`)
       const common = found.notices.filter((id) => before.notices.includes(id))
       if (common.length + found.tasks.length + found.stores.length > 0) {
         throw new Error(`The next seller finds ${JSON.stringify({ ...found, notices: common })}`)
