@@ -13,8 +13,9 @@ const codexSettings = () =>
 const snippets: Record<Client, (info: McpConnectionInfo, token: string) => string> = {
   'claude-code': ({ url }, token) =>
     `claude mcp add --scope user --transport http kovela ${url} --header "Authorization: Bearer ${token}"`,
+  // It would give up after a minute, while prices are still being changed.
   codex: ({ url }, token) =>
-    `[mcp_servers.kovela]\nurl = "${url}"\nhttp_headers = { Authorization = "Bearer ${token}" }`,
+    `[mcp_servers.kovela]\nurl = "${url}"\nhttp_headers = { Authorization = "Bearer ${token}" }\ntool_timeout_sec = 330`,
   // It asks for the token while it connects, and keeps it itself.
   hermes: ({ url }) => `hermes mcp add kovela --url ${url}`,
   'claude-desktop': ({ bridge: { command, args, env } }, token) => {
