@@ -6,8 +6,17 @@ import type { SettingsStore } from './settings'
 export type SettingsFollower = (settings: AppSettings, patch: AppSettingsPatch) => unknown
 
 /** The page's calls about settings. `follow` adds what must be applied before the page gets its answer. */
-export function settingsHandlers(store: Pick<SettingsStore, 'getSettings' | 'setSettings'>) {
+export function settingsHandlers(
+  store: Pick<SettingsStore, 'getSettings' | 'setSettings' | 'unread' | 'onSettingsChanged'>,
+) {
   const followers: SettingsFollower[] = []
+  if (store.unread) {
+    // Until the file can be read the defaults have been applied.
+    const end = store.onSettingsChanged((settings) => {
+      end()
+      for (const follow of followers) void follow(settings, settings)
+    })
+  }
   const handlers: Pick<Handlers['app'], 'getSettings' | 'setSettings'> = {
     getSettings: store.getSettings,
     async setSettings(patch) {
