@@ -47,7 +47,8 @@ export function lineOutcomes(
 export function resultArea(): HTMLElement {
   const area = element('div', undefined, 'results')
   area.role = 'status'
-  const show = () => area.scrollIntoView({ block: 'nearest' })
+  // Waits a frame: what stands above it may change with the outcome.
+  const show = () => requestAnimationFrame(() => area.scrollIntoView({ block: 'nearest' }))
   new MutationObserver(show).observe(area, { childList: true })
   return area
 }

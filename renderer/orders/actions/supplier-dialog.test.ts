@@ -108,6 +108,7 @@ test('a mark that could not be saved does not become a purchase', async () => {
 
 test('what may have been bought already is bought again only after a look at it, and a second decision', async () => {
   const screen = await stage.open({
+    width: 1180,
     backend: boughtBefore(),
     handlers: {
       actions: { placeOwnerclanOrder: async () => refused('OC_UNCERTAIN', '확인할 수 없습니다.') },
@@ -119,6 +120,9 @@ test('what may have been bought already is bought again only after a look at it,
   await screen.press('새로 OC 발주')
   await screen.press('OC 발주')
   await screen.sees('‘새로 OC 발주’를 다시 선택하세요.')
+  // The small window must show the reason, although the advice above it has moved it down.
+  await screen.holds(`document.querySelector('.results').getBoundingClientRect().bottom <=
+    document.querySelector('.dialog-scroll').getBoundingClientRect().bottom + 1`)
   expect(await isDisabled(screen, 'OC 발주')).toBe(true)
   screen.answer({ actions: { placeOwnerclanOrder: async () => done({ purchaseIds: ['A7'], cost: 1 }) } })
   await screen.press('새로 OC 발주')
