@@ -1,12 +1,17 @@
 import type { AutomationLeaseSnapshot } from '../../shared/market/automation-lease'
+import { isAppManaged } from '../../shared/stores/stores'
 import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
 import { follow } from '../ui/follow'
 import { holdFocus } from '../ui/dialogs/hold-focus'
 import { toast } from '../ui/dialogs/toast'
+import type { Home } from './home-parts'
 
-/** Shows which of the seller's computers does the automatic work, and lets this one take it over. */
-export function automationChip(): { element: HTMLElement; stop: () => void } {
+/**
+ * Shows which of the seller's computers does the automatic work, and lets this one take it over. Without a store there
+ * is no such work, and nothing to warn of.
+ */
+export function automationChip({ data }: Pick<Home, 'data'>) {
   const chip = element('div', undefined, 'automation-chip')
   chip.hidden = true
   chip.role = 'status'
@@ -16,28 +21,40 @@ export function automationChip(): { element: HTMLElement; stop: () => void } {
   const take = button('이 PC에서 처리', claim)
   take.className = 'in-row'
   chip.append(lamp, words, take)
+  let lease: AutomationLeaseSnapshot | undefined
 
   async function claim() {
     const giveBackFocus = holdFocus(chip)
     take.disabled = true
     const answer = await ask(kovela.automation.claim())
     take.disabled = false
-    if (answer.ok) show(answer.data)
+    if (answer.ok) takeLease(answer.data)
     else toast(answer)
     giveBackFocus()
   }
 
-  function show({ owner, isOwner, ownerDeviceId, ownerLabel, vacant }: AutomationLeaseSnapshot) {
+  function takeLease(next: AutomationLeaseSnapshot) {
+    lease = next
+    show()
+  }
+
+  function show() {
+    chip.hidden = lease === undefined || !(lease.owner || data.stores.some(isAppManaged))
+    if (lease === undefined) return
+    const { owner, isOwner, ownerDeviceId, ownerLabel, vacant } = lease
     const elsewhere = !isOwner && (Boolean(ownerDeviceId) || Boolean(ownerLabel) || vacant)
     const place = vacant ? '자동 처리 중인 PC 없음' : `자동 처리는 ${ownerLabel || '다른 PC'}에서`
     const text = owner ? '자동 처리 중' : `모니터링 모드 · ${elsewhere ? place : '서버 확인 중'}`
-    chip.hidden = false
     chip.classList.toggle('warning', !owner)
     lamp.dataset.state = owner ? 'logged-in' : 'unknown'
     if (words.textContent !== text) words.textContent = words.title = text
     take.hidden = owner || !elsewhere
   }
 
-  const stop = follow({ listen: kovela.automation.onChanged, read: kovela.automation.status, take: show })
-  return { element: chip, stop }
+  const stop = follow({
+    listen: kovela.automation.onChanged,
+    read: kovela.automation.status,
+    take: takeLease,
+  })
+  return { element: chip, show, stop }
 }

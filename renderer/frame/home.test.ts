@@ -150,8 +150,11 @@ test('the launch question is answered once, however it is closed', async () => {
 test('a seller without a store is led to adding one, after the launch question', async () => {
   const backend = someBackend({ stores: 0 })
   backend.settings.launchAtLoginAsked = false
+  Object.assign(backend.lease, { owner: false, isOwner: false, vacant: true })
   const screen = await stage.open({ backend })
   await screen.sees('연결할 마켓을 선택하세요')
+  // Nobody works by itself where there is nothing to do, which is no reason for a warning.
+  expect(await screen.text()).not.toContain('모니터링 모드')
   expect(await screen.text()).not.toContain('코벨라 시작하기')
   await screen.press('확인')
   await screen.sees('코벨라 시작하기')

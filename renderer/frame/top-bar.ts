@@ -14,7 +14,7 @@ export function topBar(home: Home, menuToggle: HTMLButtonElement, signOut: () =>
   toOrders.append(logo(), element('span', '코벨라'))
   brand.append(toOrders, menuToggle)
   const title = element('h1', undefined, 'cut')
-  const automation = automationChip()
+  const automation = automationChip(home)
   const inquiries = inquiryChip(home)
   const menu = userMenu(home, signOut)
   const gap = element('span', undefined, 'gap')
@@ -24,6 +24,7 @@ export function topBar(home: Home, menuToggle: HTMLButtonElement, signOut: () =>
     title,
     add: (...controls: HTMLElement[]) => menu.element.before(...controls),
     inquiries: inquiries.showCount,
+    stores: automation.show,
     user: menu.showUser,
     end: automation.stop,
   }
