@@ -1,7 +1,7 @@
 import { DEFAULT_MCP_PORT, type McpConnectionInfo, type McpStatus } from '../../shared/mcp/connection'
 import type { SettingsPart } from '../frame/app-settings'
 import type { Home } from '../frame/home-parts'
-import { settingsSection } from '../frame/settings-section'
+import { settingRow, settingsSection } from '../frame/settings-section'
 import { ask } from '../ui/bridge'
 import { choice } from '../ui/choice'
 import { holdFocus } from '../ui/dialogs/hold-focus'
@@ -192,15 +192,10 @@ export function aiConnection({ settings, saveSettings, isCurrent }: Home): Setti
     void connection().then(drawClient)
   }
 
-  const head = element('label', undefined, 'setting-line')
-  const words = element('div')
-  words.append(
-    element('h3', 'AI 연결 (MCP)'),
-    element('p', '평소 쓰는 AI 에게 코벨라 현황을 말로 물어볼 수 있어요.', 'muted'),
-  )
   const control = element('span', undefined, 'button-row muted')
   control.append(toggleState, toggle)
-  head.append(words, control)
+  const about = '평소 쓰는 AI 에게 코벨라 현황을 말로 물어볼 수 있어요.'
+  const head = settingRow('AI 연결 (MCP)', [about], control, 'label')
 
   const copyPrompt = button('프롬프트 복사', async () => {
     const current = await connection()

@@ -4,7 +4,7 @@ import { modal } from '../ui/dialogs/work-dialog'
 import { button, element } from '../ui/elements'
 import type { DataListener } from './home-data'
 import { type Home, type HomePage, pagePanel } from './home-parts'
-import { settingsSection } from './settings-section'
+import { settingRow, settingsSection } from './settings-section'
 
 type Switch = 'launchAtLogin' | 'closeToTray' | 'preventSleep' | 'systemNotifications' | 'autoContractReports'
 
@@ -81,7 +81,7 @@ function ownSettings({ settings, saveSettings, version, go }: Home) {
         })
       }
     })
-    return row('label', title, notes, box)
+    return settingRow(title, notes, box, 'label')
   }
 
   const theme = choice(
@@ -131,7 +131,7 @@ function ownSettings({ settings, saveSettings, version, go }: Home) {
     ),
     settingsSection(
       '화면',
-      row('div', '테마', ['시스템을 고르면 컴퓨터의 밝게·어둡게 설정을 따릅니다.'], theme.element),
+      settingRow('테마', ['시스템을 고르면 컴퓨터의 밝게·어둡게 설정을 따릅니다.'], theme.element),
     ),
     settingsSection(
       '알림·보고',
@@ -149,8 +149,7 @@ function ownSettings({ settings, saveSettings, version, go }: Home) {
     settingsSection('버전·업데이트', version.element),
     settingsSection(
       '앱 상태(진단)',
-      row(
-        'div',
+      settingRow(
         '연결·수집 상태',
         ['스토어 연결과 자동 처리 상태를 봅니다. 오류 신고에는 자동으로 함께 전달됩니다.'],
         button('앱 상태 보기', () => go('diagnostics')),
@@ -159,15 +158,6 @@ function ownSettings({ settings, saveSettings, version, go }: Home) {
   )
   show()
   return { element: page, show }
-}
-
-/** A title with what it means below it, and its control at the right. In a label, a click on the text counts, too. */
-function row(kind: 'label' | 'div', title: string, notes: readonly string[], control: HTMLElement) {
-  const made = element(kind, undefined, 'setting-line')
-  const words = element('div')
-  words.append(element('h3', title), ...notes.map((note) => element('p', note, 'muted')))
-  made.append(words, control)
-  return made
 }
 
 function askToStopStarting(stop: () => void) {

@@ -3,7 +3,7 @@ import type { LoginStatus } from '../../shared/market/login'
 import { isMarketplace } from '../../shared/market/marketplace'
 import { missingOperatingInfo } from '../../shared/stores/stores'
 import type { SetupStepId } from '../frame/home-parts'
-import { settingsSection } from '../frame/settings-section'
+import { settingRow, settingsSection } from '../frame/settings-section'
 import { appendSmartstoreConnection } from '../stores/connection'
 import { revealSetupTarget } from '../stores/reveal-setup'
 import { storeTitle } from '../stores/store-title'
@@ -85,7 +85,7 @@ export function renderStoreSettings(
     ['계정 연동', settingsSection('계정 연동', connected, account.element)],
     ['배송 설정', settingsSection('배송 설정', center.section)],
     ['스토어 상태', settingsSection('스토어 상태', state.element)],
-    ['자동화 설정', settingsSection('자동화 설정', ...automationRows(openAutomation))],
+    ['자동화 설정', settingsSection('자동화 설정', automationRows(openAutomation))],
   ] as const
   const tabs = jumpTabs('스토어 설정 바로가기', sections)
 
@@ -216,24 +216,19 @@ export function renderStoreSettings(
   return { reveal, takeStatus: connection.take, actions: title.actions }
 }
 
-function automationRows(open: (page: 'orders' | 'products') => void): HTMLElement[] {
-  const row = (title: string, text: string, label: string, page: 'orders' | 'products') => {
-    const made = element('div', undefined, 'setting-line')
-    const words = element('div')
-    words.append(element('h3', title), element('p', text, 'muted'))
-    made.append(
-      words,
-      button(label, () => open(page)),
-    )
-    return made
-  }
-  return [
-    row('주문 자동화', '자동 발주·자동 취소·송장 자동 등록, 주문 알림 휴대폰', '주문 설정 열기', 'orders'),
-    row(
-      '상품 자동 관리',
-      '상품 자동 등록(한도까지 채우기)·판매중지 상품 교체·등록 기본값',
-      '상품 등록 설정 열기',
-      'products',
+function automationRows(open: (page: 'orders' | 'products') => void) {
+  const rows = element('div')
+  rows.append(
+    settingRow(
+      '주문 자동화',
+      ['자동 발주·자동 취소·송장 자동 등록, 주문 알림 휴대폰'],
+      button('주문 설정 열기', () => open('orders')),
     ),
-  ]
+    settingRow(
+      '상품 자동 관리',
+      ['상품 자동 등록(한도까지 채우기)·판매중지 상품 교체·등록 기본값'],
+      button('상품 등록 설정 열기', () => open('products')),
+    ),
+  )
+  return rows
 }
