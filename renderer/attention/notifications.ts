@@ -9,6 +9,7 @@ import { ask } from '../ui/bridge'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'
+import { figure } from '../ui/formats'
 import { COVER_CLOSED } from '../ui/hooks'
 import { icon } from '../ui/icons'
 import { keyedList } from '../ui/lists/keyed-list'
@@ -313,9 +314,9 @@ const emptyLine = (text: string): DrawerPart => ({
 })
 
 function showCount(control: HTMLButtonElement, text: string, count: number) {
-  const [words, figure] = [element('span', undefined, 'only-seen'), element('strong', undefined, 'only-seen')]
+  const [words, number] = [element('span', undefined, 'only-seen'), element('strong', undefined, 'only-seen')]
   words.dataset.text = text
-  figure.dataset.text = String(count)
-  control.replaceChildren(words, figure)
-  control.ariaLabel = `${text} ${count}건`
+  number.dataset.text = figure(count)
+  control.replaceChildren(words, number)
+  control.ariaLabel = `${text} ${figure(count)}건`
 }

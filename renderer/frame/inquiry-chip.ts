@@ -1,5 +1,6 @@
 import { shownInquiries } from '../../shared/inquiries/inquiry-list'
 import { button, element } from '../ui/elements'
+import { figure } from '../ui/formats'
 import type { Home } from './home-parts'
 
 /** Leads to the inquiries while there are any. */
@@ -12,7 +13,7 @@ export function inquiryChip({ data, go }: Home) {
   chip.append('문의 ', number)
   const showCount = () => {
     const count = data.inquiries ? shownInquiries(data.inquiries).length : 0
-    number.textContent = String(count)
+    number.textContent = figure(count)
     chip.hidden = count === 0
   }
   return { element: chip, showCount }

@@ -1,4 +1,5 @@
 import { button, element, mark, type MarkState } from '../ui/elements'
+import { figure } from '../ui/formats'
 import { guideNavLink } from '../ui/guide-link'
 import { markTabs } from '../ui/hooks'
 import { icon } from '../ui/icons'
@@ -110,13 +111,13 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
     })
     item.className = 'nav-item'
     item.ariaPressed = String(isCurrent)
-    item.title = count === undefined ? label : `${label} · ${count}건`
+    item.title = count === undefined ? label : `${label} · ${figure(count)}건`
     item.append(icon(iconId), element('span', label, 'nav-label'))
     if (children !== undefined) {
       item.ariaExpanded = String(open)
       item.append(icon('chevron-down'))
     }
-    if (count !== undefined) item.append(element('span', String(count), 'count'))
+    if (count !== undefined) item.append(element('span', figure(count), 'count'))
     return [tag(item, `nav:${id}`), ...(open ? [drawStores(children(known))] : [])]
   }
 

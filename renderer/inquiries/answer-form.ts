@@ -1,6 +1,7 @@
 import { answerLength, isAnswer } from '../../shared/inquiries/answer-text'
 import type { Inquiry } from '../../shared/inquiries/inquiry-record'
 import { button, element } from '../ui/elements'
+import { figure } from '../ui/formats'
 import { toast } from '../ui/dialogs/toast'
 
 interface AnswerFormParts {
@@ -49,7 +50,7 @@ export function answerForm(parts: AnswerFormParts) {
   let sending: string | undefined
   let blocked = false
   const show = () => {
-    const [length, most] = [field.value.length, longest].map((count) => count.toLocaleString('ko-KR'))
+    const [length, most] = [field.value.length, longest].map(figure)
     counter.textContent = `${length} / ${most}자`
     field.disabled = sending === inquiry.key
     submit.disabled = sending !== undefined || blocked || !isAnswer(field.value, longest)

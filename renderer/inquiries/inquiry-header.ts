@@ -3,7 +3,7 @@ import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import { briefProgress } from '../../shared/orders/collect-progress-texts'
 import { holdFocus } from '../ui/dialogs/hold-focus'
 import { button, element } from '../ui/elements'
-import { clockTime } from '../ui/formats'
+import { clockTime, figure } from '../ui/formats'
 import { markTabs } from '../ui/hooks'
 
 export type InquiryTab = 'open' | 'answered'
@@ -40,10 +40,7 @@ export function inquiryHeader({ choose, collect }: HeaderParts) {
   return {
     element: header,
     update(snapshot: InquiriesSnapshot | undefined, tab: InquiryTab) {
-      const count = element(
-        'strong',
-        snapshot === undefined ? '' : shownInquiries(snapshot).length.toLocaleString('ko-KR'),
-      )
+      const count = element('strong', snapshot && figure(shownInquiries(snapshot).length))
       open.replaceChildren('미답변 ', count)
       open.ariaPressed = String(tab === 'open')
       answered.ariaPressed = String(tab === 'answered')

@@ -1,6 +1,7 @@
 import type { Inquiry } from '../../shared/inquiries/inquiry-record'
 import { askedLabel, inquiryKind, inquiryState } from '../../shared/inquiries/inquiry-texts'
 import { button, element } from '../ui/elements'
+import { figure } from '../ui/formats'
 import { rowWindow } from '../ui/lists/row-window'
 
 /** Four lines of text. */
@@ -53,7 +54,7 @@ export function inquiryTable({ selected, select, sort }: ListParts) {
     update(inquiries: readonly Inquiry[], { keep, emptyText, ...state }: ListState) {
       answered = state.answered
       const suffix = answered ? ' · 최근 7일' : ''
-      title.textContent = `문의 목록 ${inquiries.length.toLocaleString('ko-KR')}건${suffix}`
+      title.textContent = `문의 목록 ${figure(inquiries.length)}건${suffix}`
       rows.show(inquiries, keep)
       empty.hidden = inquiries.length > 0
       empty.textContent = emptyText

@@ -1,6 +1,7 @@
 import { type StatusCounts, statusFilters } from '../../shared/orders/order-status'
 import { type OrderBoardSelection, type WorkCounts, workFilters } from '../../shared/orders/workboard'
 import { button, element } from '../ui/elements'
+import { figure } from '../ui/formats'
 import { markTabs } from '../ui/hooks'
 
 type Choose = (selection: OrderBoardSelection) => void
@@ -22,7 +23,7 @@ export function workChips(choose: Choose) {
     /** `counts` is missing while no store was ever read. */
     update(counts: WorkCounts | undefined, selection: OrderBoardSelection) {
       for (const { id, chip, count } of chips) {
-        count.textContent = String(counts?.[id] ?? '—')
+        count.textContent = figure(counts?.[id])
         chip.ariaPressed = String(selection.kind === 'work' && selection.id === id)
         chip.classList.toggle('zero', !counts?.[id])
       }
@@ -57,7 +58,7 @@ export function statusCounters(choose: Choose) {
     element: line,
     update(counts: StatusCounts, selection: OrderBoardSelection) {
       for (const { id, counter, count } of counters) {
-        count.textContent = String(counts[id] ?? '—')
+        count.textContent = figure(counts[id])
         counter.ariaPressed = String(selection.kind === 'status' && selection.id === id)
         counter.classList.toggle('zero', !counts[id])
       }

@@ -143,7 +143,7 @@ function countCells(
   return values.map((value, index) => {
     const cell = element('td', undefined, 'figure')
     if (index === 0 && productStatuses) cell.append(fillBar(productStatuses, most))
-    cell.append(element('span', value === undefined ? '—' : figure(value)))
+    cell.append(element('span', figure(value)))
     return cell
   })
 }

@@ -12,8 +12,7 @@ import {
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { checkbox, field } from '../ui/fields'
-
-const digits = (value: number) => value.toLocaleString('ko-KR')
+import { figure } from '../ui/formats'
 
 /** What the seller says about the problem, and the pictures that may go with it. */
 export function reportForm(page: string, begun: ErrorReportBegun, say: (problem: string) => void) {
@@ -31,13 +30,13 @@ export function reportForm(page: string, begun: ErrorReportBegun, say: (problem:
   const missing = () => ERROR_REPORT_DESCRIPTION_MIN - description.value.trim().length
   const count = () => {
     const more = missing() > 0 ? ` · ${missing()}자 더 적어 주세요` : ''
-    counter.textContent = ` ${digits(description.value.trim().length)} / ${digits(ERROR_REPORT_DESCRIPTION_MAX)}${more}`
+    counter.textContent = ` ${figure(description.value.trim().length)} / ${figure(ERROR_REPORT_DESCRIPTION_MAX)}${more}`
     if (missing() <= 0) counter.classList.remove('error')
   }
   description.addEventListener('input', count)
   count()
 
-  const range = `${ERROR_REPORT_DESCRIPTION_MIN}~${digits(ERROR_REPORT_DESCRIPTION_MAX)}`
+  const range = `${ERROR_REPORT_DESCRIPTION_MIN}~${figure(ERROR_REPORT_DESCRIPTION_MAX)}`
   const words = element('div')
   words.append(field(`설명 (${range}자, 필수)`, description), counter)
   const screenshot = screenshotChoice(begun)

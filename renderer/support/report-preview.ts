@@ -5,9 +5,10 @@ import {
   type ReportImagePreview,
 } from '../../shared/notices/error-report'
 import { element } from '../ui/elements'
+import { figure } from '../ui/formats'
 import { picture } from './report-form'
 
-const kilobytes = (bytes: number) => `${Math.round(bytes / 1024).toLocaleString('ko-KR')}KB`
+const kilobytes = (bytes: number) => `${figure(Math.round(bytes / 1024))}KB`
 const attached = (image?: ReportImagePreview) =>
   image ? `첨부함 (${kilobytes(image.bytes)})` : '첨부하지 않음'
 

@@ -21,4 +21,4 @@ export function calendarDay(time: number): string {
 }
 
 /** With separators: 12,000. */
-export const figure = (value: number): string => value.toLocaleString('ko-KR')
+export const figure = (value?: number): string => value?.toLocaleString('ko-KR') ?? '—'
