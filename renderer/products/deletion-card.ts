@@ -131,12 +131,7 @@ export function deletionCard({ storeId, title, marketplaceType }: CardStore, { i
           { title: '상태', value: ({ status }) => statusLabels[status] ?? status, width: '64px' },
           { title: '가격', value: ({ price }) => money(price), isFigure: true, width: '88px' },
           { title: '등록일', value: ({ registeredAt }) => calendarDay(registeredAt), width: '80px' },
-          {
-            title: '상품번호',
-            value: ({ channelProductNo }) => channelProductNo,
-            isFigure: true,
-            width: '96px',
-          },
+          { title: '상품번호', value: ({ channelProductNo }) => channelProductNo, isFigure: true },
         ],
         items: plan.candidates,
         id: ({ id }) => id,

@@ -17,7 +17,7 @@ export function candidateTable(
   const itemKeys = new Set(lines.map((line) => deriveLumaroOrOwnerclanProductId(line.sellerProductCode)))
   const table = element('table', undefined, 'candidates')
   const head = element('tr')
-  head.append(...columns.map((name) => element('th', name)))
+  head.append(...columns.map((name) => element('th', name, name === '금액' ? 'amount' : undefined)))
   const body = element('tbody')
   for (const candidate of candidates) {
     const { purchaseId, products, amount, trackingNumber, shippingCompanyName } = candidate
@@ -44,7 +44,7 @@ export function candidateTable(
       first,
       element('td', orderDate(candidate.createdAt), 'digits'),
       goods,
-      element('td', money(amount), 'digits'),
+      element('td', money(amount), 'amount digits'),
       element('td', statusText(candidate.status)),
       element('td', shipment, 'shipment digits'),
     )
