@@ -251,8 +251,8 @@ test('a store in which other work was faster has its turn in the same night', as
 })
 
 test('what may have been deleted is replaced, also when the application has ended meanwhile', async () => {
-  const uncertain = [{ id: '3', reason: '센터 반영을 확인하지 못했습니다.' }]
-  remove.mockResolvedValueOnce({ ...result, uncertain })
+  const uncertain = ['3', '4'].map((id) => ({ id, reason: '센터 반영을 확인하지 못했습니다.' }))
+  remove.mockResolvedValueOnce({ ...result, uncertain, kept: 1 })
   register.mockResolvedValueOnce(registers(3))
   await open().run()
   expect(register).toHaveBeenLastCalledWith(storeId, { count: 3 }, { automatic: 'rotate' })

@@ -259,11 +259,11 @@ export class Rotation {
     )
     goOn()
     try {
-      const { deleted, failed, uncertain } = await deletion
+      const { deleted, failed, uncertain, kept = 0 } = await deletion
       result.deleted = deleted.length
       reasons.push(...[...failed, ...uncertain].map(({ reason }) => reason))
       // The uncertain ones are gone as a rule, and only the marketplace's list is late.
-      noteFree(deleted.length + uncertain.length)
+      noteFree(deleted.length + uncertain.length - kept)
     } catch (error) {
       result.deleted = since(began, deletionOf(storeId))?.deleted ?? 0
       noteFree(result.deleted)

@@ -154,6 +154,16 @@ test('a failure ends the run only while nothing was sent', async () => {
   expect(reasons(result).skipped).toEqual(['삭제 직전 센터 확인에 실패해 보내지 않았습니다: HTTP 500'])
 })
 
+test('after a request without an answer it is counted what still stands there', async () => {
+  const products = rows(3)
+  const startDelete = () => {
+    products.splice(0, 2)
+    return Promise.reject(new Error('센터에 연결할 수 없습니다.'))
+  }
+  const { result } = await run(rows(3), { products, replaced: { startDelete } })
+  expect(result).toMatchObject({ deleted: [], uncertain: [{}, {}, {}], kept: 1 })
+})
+
 test('when nobody can look afterwards, nothing counts as deleted', async () => {
   let asked = 0
   const products = rows(1)

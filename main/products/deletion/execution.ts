@@ -1,4 +1,4 @@
-import { SECOND } from '../../../shared/base/time'
+import { MINUTE, SECOND } from '../../../shared/base/time'
 import type {
   DeleteTarget,
   DeletionResult,
@@ -14,6 +14,8 @@ import { assertOwn, ForeignStoreError, protectionReason } from './protection'
 export const DELETE_CHUNK = 100
 /** Waited before the store is read again. */
 const SETTLE_MS = 1.5 * SECOND
+/** The same where nobody knows whether the marketplace has begun. */
+const UNKNOWN_SETTLE_MS = MINUTE
 const MOST_FAILED_POLLS = 3
 
 const UNKNOWN_START = '앞선 삭제 요청 결과를 확인하지 못해 보내지 않았습니다.'
@@ -65,6 +67,8 @@ export async function executeDeletion(options: ExecutionOptions): Promise<Deleti
         )
         // oxlint-disable-next-line no-await-in-loop
         stop = typeof sent === 'string' ? sent : await settle(sent, options, result)
+        // oxlint-disable-next-line no-await-in-loop
+        if (stop === UNKNOWN_START) result.kept = await keptOf(chunk, options, result)
       } catch (error) {
         if (!sentBefore) throw error
         stop =
@@ -135,6 +139,19 @@ function keepReason(
   if (row.id !== target.id) return '센터의 상품번호와 다릅니다.'
   if (row.status === 'DELETE') return '이미 삭제된 상품입니다.'
   return protectionReason(row, products)?.reason
+}
+
+/** Counts the products that a request without a clear answer has not deleted, as far as that can be seen. */
+async function keptOf(
+  chunk: readonly DeleteTarget[],
+  { clock, probe }: ExecutionOptions,
+  { uncertain }: DeletionResult,
+): Promise<number> {
+  await clock.sleep(UNKNOWN_SETTLE_MS)
+  const sent = chunk.filter((target) => uncertain.some(({ id }) => id === target.id))
+  const channelNos = sent.map(({ channelProductNo }) => channelProductNo)
+  const rows = await probe((port) => port.findByChannelNos(channelNos)).catch(() => [])
+  return rows.filter(({ status }) => status !== 'DELETE').length
 }
 
 /** Finds out what became of the products that were sent. Returns why nothing more may be sent, if so. */

@@ -49,6 +49,8 @@ export interface DeletionResult {
   failed: UndeletedProduct[]
   /** They were sent, but nobody knows what became of them. */
   uncertain: UndeletedProduct[]
+  /** How many of these stood there after all. */
+  kept?: number
   /** They were not sent. */
   skipped: UndeletedProduct[]
   plan?: DeletionPlan
