@@ -52,6 +52,8 @@ test('tells what became of each order, and stops before the next store when the 
     'store-1',
     'store-2',
   ])
+  // The next store would have to wait for that.
+  expect(screen.calls('orders.refreshStoreOrders')).toEqual([])
 })
 
 test('sends tracking numbers with a known courier only, and never calls a lost answer a failure', async () => {

@@ -4,12 +4,10 @@ import { getShippingCompanyCode } from '../../../shared/orders/delivery-company'
 import { type LineActionId, marketActions } from '../../../shared/orders/actions/market-actions'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { supplierParcel } from '../../../shared/orders/supplier-parcel'
-import { ask } from '../../ui/bridge'
 import { sheetCells } from '../../ui/order-sheet'
 import { inSlices } from '../../ui/lists/slices'
 import type { BulkTarget } from './bulk-targets'
 import type { LineOutcome, OutcomeState } from './line-outcomes'
-import { refreshStore } from './order-popup'
 import { registerLines, sendLines } from './send-lines'
 
 const STOPPED = '중단하여 처리하지 않음'
@@ -36,7 +34,10 @@ interface StoreWork {
   send: (storeId: string, lines: readonly OrderLine[]) => Promise<LineOutcome[]>
 }
 
-/** Sends one request for each store, one after another. */
+/**
+ * Sends one request for each store, one after another. The stores are read again later: the next one would have to wait for
+ * that.
+ */
 async function byStore(targets: readonly BulkTarget[], view: BulkView, work: StoreWork) {
   const stores = new Map<string, BulkTarget[]>()
   for (const target of targets) {
@@ -85,10 +86,9 @@ export const sendAll =
     byStore(targets, view, {
       async send(storeId, lines) {
         const answer = await sendLines(action, storeId, numbersOf(lines))
-        if (!answer.ok) return allFailed(lines, answer.error)
-        if (answer.data.some(({ state }) => state === 'done'))
-          void ask(kovela.orders.refreshStoreOrders(storeId))
-        return withDone(answer.data, `${marketActions[action].name} 완료`)
+        return answer.ok
+          ? withDone(answer.data, `${marketActions[action].name} 완료`)
+          : allFailed(lines, answer.error)
       },
     })
 
@@ -181,7 +181,6 @@ export const buyAll =
         )
         if (answer.ok) {
           view.report(target, 'done', `OC 주문 ${answer.data.purchaseIds.join(', ')}`)
-          refreshStore(target.group)
           continue
         }
         const { code, message } = answer.error
