@@ -114,6 +114,7 @@ async function pressPurchase(world: World, seller: Seller) {
   const { orderNo } = purchase
   const open = orders.of(accountId).filter((line) => line.purchase === purchase && line.claim === undefined)
   const numbers = open.map(({ productOrderNo }) => productOrderNo)
+  world.pressed.add(orderNo)
   await seller.does('actions:placeOwnerclanOrder', storeId, orderNo, numbers)
   // Whoever is told that it has not worked takes care of the order.
   if (world.warehouse.boughtFor(orderNo).length === 0) world.byHand.add(orderNo)

@@ -2,6 +2,7 @@ import { HOUR, MINUTE } from '../../../shared/base/time'
 import { doriNaver, hanaNaver, hanaSt11, hanaToss } from '../../../stand-ins/seed'
 import type { Failure, Site } from '../../../stand-ins/server'
 import { fillDisk } from '../full-disk'
+import type { DutyJudge } from '../judges/duty'
 import type { Finding } from '../judges/finding'
 import { judgePrivacy } from '../judges/privacy'
 import type { Seller } from '../seller'
@@ -13,6 +14,7 @@ interface Life {
   world: World
   seller: Seller
   wellness: Wellness
+  duty: DutyJudge
   /** Complains at once. */
   name: (finding: Finding) => void
 }
@@ -56,8 +58,8 @@ async function happen({ world, wellness }: Life, { name, lasts, begin }: Trouble
   })
 }
 
-function troublesOf({ world, seller, name }: Life): Trouble[] {
-  const { dice, ownerclan, backend, smartstore, toss, st11, warehouse } = world
+function troublesOf({ world, seller, duty, name }: Life): Trouble[] {
+  const { dice, time, ownerclan, backend, smartstore, toss, st11, warehouse } = world
   const { computer } = seller
   const services: [name: string, site: Site<any>][] = [
     ['the supplier', ownerclan.api],
@@ -124,7 +126,21 @@ function troublesOf({ world, seller, name }: Life): Trouble[] {
       lasts: [20, 240],
       begin() {
         backend.trigger('other-computer')
-        return () => backend.trigger('no-computer')
+        const { account } = backend
+        const { lease } = account
+        // This computer may take the work back, when it starts for instance.
+        const isThere = () => lease !== undefined && account.lease === lease
+        const renew = () => {
+          if (!isThere() || lease === undefined) return
+          lease.heartbeatAt = time.now()
+          time.after(MINUTE, renew)
+        }
+        renew()
+        const allow = duty.forbid('another computer does the work', { holds: isThere })
+        return () => {
+          allow()
+          if (isThere()) backend.trigger('no-computer')
+        }
       },
     },
     {
@@ -154,8 +170,18 @@ function troublesOf({ world, seller, name }: Life): Trouble[] {
       async begin() {
         if (!seller.isAtWork) return () => {}
         const { isIn, giveBack } = await seller.lend()
-        if (isIn) for await (const finding of judgePrivacy(world, seller)) name(finding)
-        return giveBack
+        const allow = duty.forbid('somebody else is signed in', { holds: () => seller.hasLent })
+        const judge = async () => {
+          if (!isIn || !seller.hasLent || computer.state !== 'on') return
+          for await (const finding of judgePrivacy(world, seller)) name(finding)
+        }
+        await judge()
+        return async () => {
+          // What was under way for the first seller has ended meanwhile.
+          await judge()
+          allow()
+          await giveBack()
+        }
       },
     },
     {
@@ -165,7 +191,9 @@ function troublesOf({ world, seller, name }: Life): Trouble[] {
         const { storeId, orders, accountId } = dice.pick(world.shops)
         if (!seller.isAtWork) return () => {}
         await seller.switchAutoOrder(storeId, false)
+        const allow = duty.forbid('that is off in the store', { storeId })
         return async () => {
+          allow()
           await seller.switchAutoOrder(storeId, true)
           // What was ordered before is the seller's own work.
           for (const { purchase, placedAt } of orders.of(accountId)) {

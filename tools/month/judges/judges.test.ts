@@ -1,4 +1,5 @@
 import { closeSync, openSync } from 'node:fs'
+import { HOUR } from '../../../shared/base/time'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { buyFor } from '../../../stand-ins/bought-goods'
 import { claim, dispatch, type Order } from '../../../stand-ins/orders/order'
@@ -6,12 +7,15 @@ import { st11Store, stores, tossStore } from '../../../stand-ins/seed'
 import { SimulatedTime } from '../../simulated/time'
 import { Court } from '../court'
 import { openWorld, type World } from '../world'
+import { DutyJudge } from './duty'
 import type { Finding } from './finding'
 import { judgeOptions } from './options'
 import { judgeOrders } from './orders'
 import { ProcessJudge } from './process'
 import { ProductJudge } from './products'
+import { judgePurchases } from './purchases'
 import { judgeQuestions } from './questions'
+import { RequestJudge } from './requests'
 
 const [living] = stores
 let world: World
@@ -27,6 +31,7 @@ beforeEach(() => {
 })
 
 const texts = (findings: Iterable<Finding>) => [...findings].map(({ text }) => text.replace(/: \d+$/, ''))
+const buyer = () => order.purchase.buyer
 const buy = () => buyFor(world.warehouse, living, order.purchase, [order], order.purchase.orderNo)
 const judged = (told = false) => texts(judgeOrders(world, world.time.now(), () => told))
 
@@ -59,6 +64,53 @@ test.each<[string, () => unknown, string[]]>([
   expect(judged()).toEqual(expected)
   const grave = ['bought twice', 'dispatched without its own parcel']
   expect(judged(true)).toEqual(expected.filter((text) => grave.includes(text)))
+})
+
+test.each<[string, () => unknown, string[]]>([
+  ['as it was ordered', () => buy(), []],
+  [
+    'for another buyer',
+    () => (order.purchase.buyer = { ...buyer(), door: '1호' }),
+    ['sent to somebody else'],
+  ],
+  ['of another colour', () => (order.option = '색상: 그레이'), ['another option than was chosen']],
+  ['too dear', () => (order.goods = { ...order.goods, price: 100 }), ['bought at a loss']],
+  ['for nobody', () => (order.purchase.orderNo = '1'), ['bought for no order']],
+])('a purchase: %s', (_, change, expected) => {
+  const since = Date.now()
+  buy()
+  change()
+  const found = texts(judgePurchases(world, since)).map((text) => text.replace(/: OC.*/, ''))
+  expect(found).toEqual(expected)
+})
+
+test('nothing is bought where somebody else does the work', () => {
+  const duty = new DutyJudge(world)
+  const { time } = world
+  const call = (operation: string, at: number): any => ({
+    operation,
+    time: at,
+    body: { variables: { input: { sellerNote: order.purchase.orderNo } } },
+  })
+  const allow = [living.storeId, tossStore.storeId].map((storeId) => duty.forbid('it is off', { storeId }))
+  duty.heard(call('SimulateCreateOrder', time.now() + HOUR))
+  duty.heard(call('CreateOrder', time.now() + 1000))
+  expect(texts(duty.look())).toEqual([])
+  duty.heard(call('CreateOrder', time.now() + HOUR))
+  allow.forEach((end) => end())
+  duty.heard(call('CreateOrder', time.now() + 2 * HOUR))
+  expect(texts(duty.look())).toEqual([`CreateOrder ${order.purchase.orderNo} although it is off`])
+})
+
+test('a service is not asked more each week', () => {
+  const judge = new RequestJudge()
+  const live = (day: number, calls: number) => {
+    for (let count = 0; count < calls; count++) judge.heard({ host: 'a.example' })
+    return texts(judge.look(day)).length
+  }
+  expect([live(7, 90_000), live(14, 10_000), live(20, 9000), live(21, 2000), live(28, 18_000)]).toEqual([
+    0, 0, 0, 0, 1,
+  ])
 })
 
 test('products: sold out, sold twice, and deleted although they have sold', () => {
@@ -111,13 +163,13 @@ test('options: sold out, and sold below cost', () => {
 
 test('a question has one answer', () => {
   const { questions } = world.smartstore
+  const find = () => texts([...judgeQuestions(world)].filter(({ text }) => text.includes(`${question.id}`)))
   const question = questions.ask(living.naverAccountId, 'product')
+  expect(find()).toEqual([`${living.title}: the question ${question.id} has no answer`])
   questions.reply(question, '네')
-  expect(texts(judgeQuestions(world))).toEqual([])
+  expect(find()).toEqual([])
   questions.reply(question, '네')
-  expect(texts(judgeQuestions(world))).toEqual([
-    `${living.title}: the question ${question.id} was answered twice`,
-  ])
+  expect(find()).toEqual([`${living.title}: the question ${question.id} was answered twice`])
 })
 
 test('what the application leaves behind: timers, open files and memory', () => {

@@ -6,14 +6,21 @@ import type { Finding } from './finding'
 const CHANNELS = [
   'orders:get',
   'inquiries:get',
+  'inquiries:drafts',
+  'inquiries:answered',
   'notifications:get',
   'login:alerts',
   'smartstore:listAccountChannels',
+  'stores:list',
+  'stores:setupAll',
+  'app:getSettings',
+  'agent:conversations',
 ]
 
 /** Whether another seller on the same computer finds anything of the first. */
 export async function* judgePrivacy({ shops, history }: World, seller: Seller): AsyncGenerator<Finding> {
-  const secrets = shops.flatMap(({ title, accountId, orders }) => [
+  const secrets = shops.flatMap(({ storeId, title, accountId, orders }) => [
+    storeId,
     title,
     ...orders.of(accountId).map(({ purchase }) => purchase.orderNo),
   ])

@@ -1,3 +1,4 @@
+import { HOUR } from '../../../shared/base/time'
 import type { World } from '../world'
 import type { Finding } from './finding'
 
@@ -9,19 +10,30 @@ export function* judgeQuestions({ shops, smartstore, toss }: World): Generator<F
         for (const { id, answers } of smartstore.questions.of(accountId, kind, true)) {
           if (answers.length > 1) yield answeredTwice(title, String(id))
         }
+        for (const { id } of smartstore.questions.of(accountId, kind, false))
+          yield unanswered(title, String(id))
       }
     } else if (market === 'toss') {
-      for (const { roomId, messages } of toss.chats.of(accountId)) {
-        const [, second] = messages
+      for (const { roomId, messages, isClosedSession } of toss.chats.of(accountId)) {
+        const [first, second] = messages
           .slice(messages.findLastIndex(isOfBuyer) + 1)
           .filter(({ type }) => type === 'TEXT')
         if (second) yield answeredTwice(title, String(roomId))
+        if (!first && !isClosedSession) yield unanswered(title, String(roomId))
       }
     }
   }
 }
 
 const isOfBuyer = ({ participantType }: { participantType?: string }) => participantType === 'USER'
+
+/** The seller answers twice a day all that the application shows. */
+const unanswered = (title: string, id: string): Finding => ({
+  judge: 'questions',
+  text: `${title}: the question ${id} has no answer`,
+  patienceMs: 30 * HOUR,
+  words: [id, 'inquiries:'],
+})
 
 const answeredTwice = (title: string, id: string): Finding => ({
   judge: 'questions',

@@ -1,0 +1,48 @@
+import { groupBy } from '../../../shared/base/lists'
+import { DAY } from '../../../shared/base/time'
+import type { Order } from '../../../stand-ins/orders/order'
+import type { Purchase } from '../../../stand-ins/ownerclan/warehouse'
+import type { World } from '../world'
+import type { Finding } from './finding'
+
+/** Whether the supplier sends what the buyer has chosen, to the buyer, and at no loss for the seller. */
+export function* judgePurchases(world: World, since: number): Generator<Finding> {
+  const { warehouse, orderNos, shops, time } = world
+  const recent = warehouse.purchases.filter(({ createdAt }) => createdAt >= Math.max(since, time.now() - DAY))
+  // Older orders are left to the seller.
+  const open = shops.flatMap(({ orders, accountId }) =>
+    orders.of(accountId).filter(({ purchase }) => purchase.orderedAt > time.now() - 20 * DAY),
+  )
+  const lines = groupBy(open, ({ purchase }) => purchase.orderNo)
+  for (const purchase of recent) {
+    const orderNo = orderNos.get(purchase) ?? purchase.sellerNote
+    for (const text of faultsOf(world, purchase, lines.get(orderNo) ?? [])) {
+      const words = [purchase.key, orderNo]
+      yield { judge: 'purchases', text: `${text}: ${purchase.key} for ${orderNo}`, patienceMs: 0, words }
+    }
+  }
+}
+
+function* faultsOf(world: World, { products, shippingInfo }: Purchase, lines: readonly Order[]) {
+  const [first] = lines
+  if (first === undefined) {
+    yield 'bought for no order'
+    return
+  }
+  const { buyer, deliveryFee } = first.purchase
+  const { name, destinationAddress } = shippingInfo.recipient
+  const { addr1, addr2 } = destinationAddress
+  const address = `${addr1} ${addr2}`
+  if (name !== buyer.name || !address.includes(buyer.place.road) || !address.includes(buyer.door)) {
+    yield 'sent to somebody else'
+  }
+  let [cost, revenue] = [0, deliveryFee]
+  for (const { itemKey, itemOptionInfo, price, quantity } of products) {
+    const alike = lines.filter(({ goods }) => world.warehouse.itemFor(goods)?.key === itemKey)
+    const chosen = alike.map(({ option }) => option?.split(': ')[1])
+    if (!chosen.includes(itemOptionInfo.optionAttributes[0]?.value)) yield 'another option than was chosen'
+    cost += price * quantity
+    revenue += (alike[0]?.goods.price ?? 0) * quantity
+  }
+  if (cost > revenue) yield 'bought at a loss'
+}
