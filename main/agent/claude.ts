@@ -1,5 +1,6 @@
 import { isRecord, recordOf } from '../../shared/base/checks'
 import { jsonIn } from '../../shared/base/json'
+import { TOOL_LIMIT_SECONDS } from '../../shared/mcp/connection'
 import { AGENT_SYSTEM_PROMPT } from './system-prompt'
 import type { AgentCall, AgentStreamEvent } from './turn'
 
@@ -30,8 +31,7 @@ export const claudeCall = ({
     AGENT_SYSTEM_PROMPT,
     ...(sessionId ? ['--resume', sessionId] : []),
   ],
-  // A tool may wait five minutes for the seller.
-  environment: { MCP_TOOL_TIMEOUT: '330000' },
+  environment: { MCP_TOOL_TIMEOUT: `${TOOL_LIMIT_SECONDS * 1000}` },
   parse: parseClaudeLine,
 })
 

@@ -1,5 +1,6 @@
 import { recordOf } from '../../shared/base/checks'
 import { jsonIn } from '../../shared/base/json'
+import { TOOL_LIMIT_SECONDS } from '../../shared/mcp/connection'
 import { AGENT_SYSTEM_PROMPT } from './system-prompt'
 import type { AgentCall, AgentStreamEvent } from './turn'
 
@@ -35,8 +36,7 @@ export function codexCall({
     `mcp_servers.kovela.url=${JSON.stringify(mcpUrl)}`,
     `mcp_servers.kovela.bearer_token_env_var="${TOKEN}"`,
     'mcp_servers.kovela.default_tools_approval_mode="approve"',
-    // A tool may wait five minutes for the seller.
-    'mcp_servers.kovela.tool_timeout_sec=330',
+    `mcp_servers.kovela.tool_timeout_sec=${TOOL_LIMIT_SECONDS}`,
   ]
   return {
     arguments: [

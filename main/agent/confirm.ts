@@ -3,7 +3,7 @@ import type { AgentConfirmRequest, WriteRequest } from '../../shared/agent/agent
 import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 
-/** Agents wait a little longer for a tool. */
+/** Agents wait longer for a tool: the change comes after the answer. */
 const PATIENCE_MS = 5 * MINUTE
 
 interface ConfirmDeps {

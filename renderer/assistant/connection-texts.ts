@@ -1,4 +1,4 @@
-import type { McpConnectionInfo } from '../../shared/mcp/connection'
+import { type McpConnectionInfo, TOOL_LIMIT_SECONDS } from '../../shared/mcp/connection'
 
 /* How AI programs of this computer are connected, and what they can be asked. */
 
@@ -13,9 +13,9 @@ const codexSettings = () =>
 const snippets: Record<Client, (info: McpConnectionInfo, token: string) => string> = {
   'claude-code': ({ url }, token) =>
     `claude mcp add --scope user --transport http kovela ${url} --header "Authorization: Bearer ${token}"`,
-  // It would give up after a minute, while prices are still being changed.
+  // By itself it gives up after a minute.
   codex: ({ url }, token) =>
-    `[mcp_servers.kovela]\nurl = "${url}"\nhttp_headers = { Authorization = "Bearer ${token}" }\ntool_timeout_sec = 330`,
+    `[mcp_servers.kovela]\nurl = "${url}"\nhttp_headers = { Authorization = "Bearer ${token}" }\ntool_timeout_sec = ${TOOL_LIMIT_SECONDS}`,
   // It asks for the token while it connects, and keeps it itself.
   hermes: ({ url }) => `hermes mcp add kovela --url ${url}`,
   'claude-desktop': ({ bridge: { command, args, env } }, token) => {

@@ -20,3 +20,9 @@ export interface McpConnectionInfo {
 }
 
 export const DEFAULT_MCP_PORT = 47_321
+
+/**
+ * How long an AI program must wait for a tool. The seller may take five minutes to approve a change, and then ten products
+ * are changed while the center has other work. Without the answer the program would say that it has failed.
+ */
+export const TOOL_LIMIT_SECONDS = 900

@@ -21,7 +21,7 @@ export interface Connection {
 export class TurnFailed extends Error {}
 
 /** As long as the real programs give a tool. */
-const TOOL_MS = 330_000
+const TOOL_MS = 900_000
 
 /**
  * Does what the question says, line by line: `say <text>`, `fail <text>`, `complain <text>`, `exit <code>`, `hang`,
