@@ -95,7 +95,7 @@ function claimFrame(group: WorkGroup, action: 'approve-cancel' | 'handle-return'
     return claim !== undefined && flags.claim === claim && flags.actionable
   })
   const view = popup(group, action)
-  const list = element('ul', undefined, 'order-products')
+  const list = element('ul', undefined, 'order-products scroll')
   for (const { productOrderNo, productName, category, claimReason } of lines) {
     const item = element('li')
     const name = element('p', `상품주문 ${productOrderNo} · ${productName}`, 'cut')

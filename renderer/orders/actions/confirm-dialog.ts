@@ -14,7 +14,7 @@ export function confirmDialog(group: WorkGroup): void {
   const lines = group.lines.filter((line) => reasonAgainst('confirm', line) === undefined)
   const numbers = lines.map(({ productOrderNo }) => productOrderNo)
   const view = popup(group, 'confirm-market')
-  const list = element('ul', undefined, 'order-products')
+  const list = element('ul', undefined, 'order-products scroll')
   list.ariaLabel = '발주확인 대상 상품주문'
   list.append(
     ...lines.map(({ productName, quantity, productOrderNo }) => {

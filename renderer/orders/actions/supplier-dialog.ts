@@ -122,7 +122,7 @@ export function supplierDialog(group: WorkGroup): void {
   external.append(field('메모 (선택)', memo), element('p', '개인정보는 입력하지 마세요', 'muted small-text'))
   const panels: Record<SupplierMethod, HTMLElement> = { link, new: buy, external }
 
-  const products = element('ul', undefined, 'order-products')
+  const products = element('ul', undefined, 'order-products scroll')
   products.append(
     ...lines.map(({ productName, option, quantity }) =>
       element(
