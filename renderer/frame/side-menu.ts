@@ -152,7 +152,7 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
     const names = element('span', undefined, 'names')
     names.append(
       element('span', lacking ? distinctLabel : label, 'cut'),
-      element('span', note, lacking ? 'error' : 'market cut'),
+      element('span', note, lacking ? 'error' : 'market'),
     )
     entry.append(mark(dot), names, element('span', lacking ? '' : words, 'only-spoken'))
     return tag(entry, `store:${storeId}`)
