@@ -247,7 +247,7 @@ export function notificationCentre(home: Home): HomePart {
   const giveWayToKeys = ({ target }: KeyboardEvent) => {
     if (!isOpen || isDialogOpen() || !(target instanceof Element) || drawer.contains(target)) return
     // No control has the focus: these keys scroll, copy text or zoom.
-    if (target === document.body) return
+    if (target.matches('body, .page-panel')) return
     const { left, top, width, height } = target.getBoundingClientRect()
     if (drawer.contains(document.elementFromPoint(left + width / 2, top + height / 2))) show(false)
   }

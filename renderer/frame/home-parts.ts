@@ -105,6 +105,7 @@ export interface HomeScreens {
 export function pagePanel(id: PageId): HTMLElement {
   const panel = element('section', undefined, 'page-panel scroll')
   panel.ariaLabel = pageTitles[id]
+  panel.tabIndex = -1
   return panel
 }
 

@@ -12,6 +12,8 @@ test('keys lead through the pages, on a Korean keyboard too, and rest in fields 
   await screen.sees('절전 방지')
   await keyboard.type('gs')
   await screen.holds(`${title} === '스토어'`)
+  await keyboard.press('Tab')
+  expect(await screen.focused()).toBe('button + 스토어 추가')
   // Without "g" before it, a letter does nothing here.
   await keyboard.type('gxo')
   await screen.page.evaluate(`for (const [key, code] of [['ㅎ', 'KeyG'], ['ㅂ', 'KeyQ']]) {

@@ -113,7 +113,7 @@ export function renderHome(root: HTMLElement, session: Session, screens: HomeScr
 
   const ends = [
     end,
-    listenForShortcuts({ go: home.go, toggleMenu: menu.toggleNavigation, forward: pages.keydown }),
+    listenForShortcuts({ go: pages.enter, toggleMenu: menu.toggleNavigation, forward: pages.keydown }),
     kovela.app.onNavigate((place) => {
       if (place === 'inquiries') home.go(place)
       else home.go('orders', { filter: place })

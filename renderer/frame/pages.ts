@@ -55,6 +55,11 @@ export class Pages {
     return true
   }
 
+  /** For a key: Tab leads into the page then, and not first through all that stands before it. */
+  readonly enter = (id: PageId) => {
+    if (this.go(id)) this.#shown?.panel.focus({ preventScroll: true })
+  }
+
   #open(page: HomePage, wanted: Wanted) {
     if (page !== this.#shown) this.#shown?.leave?.()
     this.#shown = page
