@@ -15,6 +15,7 @@ import { money, orderDate } from '../ui/formats'
 import { holdFocus } from '../ui/dialogs/hold-focus'
 import { ocLabels, ocMethods, ocStatusSuffix } from '../ui/ownerclan-labels'
 import { tag } from '../ui/repaint'
+import { claimOf } from './order-dialogs'
 import { unclearText } from './unclear-text'
 
 /** The supplier's web site, where a product's page opens in the seller's own browser. */
@@ -88,7 +89,7 @@ function lineSection(line: OrderLine, { marketOf }: DetailParts, say: Say) {
   const section = element('section')
   section.append(
     productTitle(line.productName, line.sellerProductCode),
-    muted(line.option || '옵션 없음'),
+    muted([line.option || '옵션 없음', ...claimOf(line)].join(' · ')),
     amounts(line),
   )
   if (line.unclearAction !== undefined) {

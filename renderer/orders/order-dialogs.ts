@@ -1,6 +1,7 @@
 import { outside } from '../../shared/base/outside-text'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrderActionId } from '../../shared/orders/next-actions'
+import { FINAL_STATUS } from '../../shared/orders/step-buttons'
 import type { WorkGroup } from '../../shared/orders/workboard'
 import { ask } from '../ui/bridge'
 import { element } from '../ui/elements'
@@ -46,5 +47,12 @@ export function showOrderInfo(group: WorkGroup): void {
 }
 
 /** A product of an order in one line. */
-export const lineText = ({ productOrderNo, productName, option, quantity }: OrderLine): string =>
-  `${productOrderNo} · ${outside(productName)} · ${outside(option || '옵션 없음')} · ${quantity}개`
+export const lineText = (line: OrderLine): string => {
+  const { productOrderNo, productName, option, quantity } = line
+  const parts = [productOrderNo, outside(productName), outside(option || '옵션 없음'), `${quantity}개`]
+  return [...parts, ...claimOf(line)].join(' · ')
+}
+
+/** What the buyer cancels or sends back must not be sent with the rest of the order. */
+export const claimOf = ({ section, category }: OrderLine): string[] =>
+  section === 'claim' || FINAL_STATUS.get(category)?.tone === 'closed' ? [category] : []

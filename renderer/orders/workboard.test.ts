@@ -31,6 +31,23 @@ const busyBackend = (orders: number) => {
   return backend
 }
 
+test('an order says which of its products the buyer has cancelled', async () => {
+  const backend = someBackend()
+  const { orders } = backend.orders
+  const lines = orders.filter(({ receiverName }) => receiverName === '성춘향')
+  const cancelled = { productOrderStatus: 'CANCELED', section: 'done', category: '취소완료' } as const
+  Object.assign(lines[1]!, cancelled)
+  const screen = await stage.open({ backend })
+  await screen.sees('성춘향')
+  await screen.page.evaluate(`[...document.querySelectorAll('.order-row')]
+    .find((row) => row.innerText.includes('성춘향')).querySelector('.expand').click()`)
+  const said = `[...document.querySelectorAll('.product-order-row')].map((row) => row.innerText.includes('취소완료'))`
+  await expect.poll(() => screen.page.evaluate(said)).toEqual(lines.map((_, index) => index === 1))
+  await screen.page.evaluate(`[...document.querySelectorAll('.order-row .name')]
+    .find((name) => name.closest('tr').innerText.includes('성춘향')).click()`)
+  await screen.holds(`${detail}?.split('취소완료').length === 2`)
+})
+
 test('a pushed snapshot takes nothing out of the seller’s hands', async () => {
   const backend = busyBackend(2000)
   const screen = await stage.open({ backend })
