@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { HOUR, MINUTE } from '../../shared/base/time'
+import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { OwnerclanItem } from '../../shared/ownerclan/purchase-record'
 import type { PreparedProduct } from '../../shared/products/prepared-product'
 import { preparedProduct } from '../../shared/products/testing'
@@ -38,7 +38,7 @@ function openStore(change: Partial<PreparedProduct>, sentAt?: number) {
     await registry.worked()
     return tasks.changes()
   }
-  return { ...tasks, pool, supplier, check }
+  return { ...tasks, pool, supplier, check, add: (itemKey: string) => open().add({ storeId: 'a', itemKey }) }
 }
 
 test.each<[what: string, change: Partial<PreparedProduct>, done: string[]]>([
@@ -56,6 +56,13 @@ test('what an earlier run has sent may have changed before this one began', asyn
   const change = { price: 700, updatedAt: START - 70 * HOUR }
   expect(await openStore(change).check()).toEqual([])
   expect(await openStore(change, START - 72 * HOUR).check()).toEqual(['sync a 1 700'])
+})
+
+test('a computer that takes over the automatic work does not look at the products of a whole year', async () => {
+  const { check, clock, add } = openStore({ status: 'outofstock', updatedAt: START - MINUTE })
+  await clock.advance(5 * DAY)
+  add('W000002')
+  expect(await check()).toEqual([])
 })
 
 test('the supplier is asked where the pool cannot tell, and again after it was down', async () => {
