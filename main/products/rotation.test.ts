@@ -217,6 +217,15 @@ test('what nothing has taken the place of comes first, and nothing more is delet
   expect(remove).toHaveBeenCalledTimes(4)
 })
 
+test('a full store gets its new products although the marketplace counts the deleted ones for a while', async () => {
+  register.mockRejectedValueOnce(new StoreFullError(500)).mockResolvedValueOnce(registers(2))
+  await open().run()
+  await clock.advance(HOUR)
+  await open().run()
+  expect([remove.mock.calls.length, register.mock.calls.length]).toEqual([1, 2])
+  expect(open().getProductRotation(storeId)).toMatchObject({ missing: 0, lastResult: { registered: 2 } })
+})
+
 test('what is missing is tried again every hour of the night, and nothing is deleted for it', async () => {
   const asked = () => [remove.mock.calls.length, register.mock.calls.length]
   register.mockRejectedValue(new Error('HTTP 500'))

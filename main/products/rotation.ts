@@ -225,7 +225,7 @@ export class Rotation {
           if (!refillByFill) run.missing = free
           save()
         })
-        if (run.missing > 0) await this.#replace(run)
+        if (run.missing > 0) await this.#replace(run, { isLate: true })
       }
     } catch (error) {
       // Other work was a moment faster, or it came too late: nothing has begun.
@@ -289,8 +289,8 @@ export class Rotation {
     if (reason !== undefined) throw new CodedError(NOT_BEGUN, reason, { cls: 'business' })
   }
 
-  /** Registers what is missing, as far as that is possible. */
-  async #replace(run: Run) {
+  /** Registers what is missing, as far as that is possible. `isLate`: the marketplace may still count deleted products. */
+  async #replace(run: Run, { isLate = false } = {}) {
     const { clock, register, registrationOf } = this.deps
     const { storeId, result, reasons } = run
     const began = clock.now()
@@ -305,7 +305,7 @@ export class Rotation {
     } catch (error) {
       const { registered = 0, result: done } = since(began, registrationOf(storeId)) ?? {}
       note(registered, done?.unconfirmed)
-      if (!(error instanceof StoreFullError)) throw error
+      if (isLate || !(error instanceof StoreFullError)) throw error
       // Others have come in their place.
       run.missing = 0
     }
