@@ -47,6 +47,15 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'of two times from which orders are bought the later one counts',
+    {
+      base: { autoOrderStores: { a: order(false), b: order(false) } },
+      ours: { autoOrderStores: { a: order(true, 10, 5), b: order(true, 10, 9) } },
+      theirs: { autoOrderStores: { a: order(true, 10, 7), b: order(true, 10, 7) } },
+      sent: { autoOrderStores: { b: order(true, 10, 9) } },
+    },
+  ],
+  [
     'a pause is off',
     {
       base: { autoFillPaused: { a: null } },

@@ -52,9 +52,10 @@ export function mergeChanges(theirs: SharedSettings, { pending, base, sent }: Un
   const old: SharedSettingsPatch = {}
   const keptOff: SettingPlace[] = []
   const merge = (place: SettingPlace, values: Values) =>
-    mergeValue(values, {
-      isOff: (value) => isOff(place.key, value),
-      keptOff: () => void keptOff.push(place),
+    mergeValue(values, (there, here) => {
+      if (!isOff(place.key, there)) return false
+      if (!isOff(place.key, here)) keptOff.push(place)
+      return true
     })
 
   for (const key of SHARED_SCALAR_KEYS) {
@@ -121,12 +122,10 @@ interface Values {
   ours: unknown
 }
 
-interface Rules {
-  isOff: (value: unknown) => boolean
-  keptOff: () => void
-}
+/** Whether their value counts where both have changed it. */
+type Preference = (theirs: unknown, ours: unknown) => boolean
 
-function mergeValue({ before, sent, theirs, ours }: Values, rules: Rules): unknown {
+function mergeValue({ before, sent, theirs, ours }: Values, prefersTheirs: Preference): unknown {
   const isUnclear = sent !== undefined
   if (before === undefined && !isUnclear) return ours
   if (isRecord(theirs) && isRecord(ours)) {
@@ -142,22 +141,20 @@ function mergeValue({ before, sent, theirs, ours }: Values, rules: Rules): unkno
           ours: ours[field] ?? null,
         },
         // Only the switch of an entry says whether it is off.
-        field === 'enabled' ? rules : NO_SWITCH,
+        field === 'enabled' ? prefersTheirs : field === 'enabledAt' ? isLater : isNeverPreferred,
       ),
     ])
     return Object.fromEntries(merged.filter(([, value]) => value !== null))
   }
   // It was taken, and is perhaps no longer what it was then.
   if (isUnclear && !same(theirs, before)) {
-    return mergeValue({ before: sent, sent: undefined, theirs, ours }, rules)
+    return mergeValue({ before: sent, sent: undefined, theirs, ours }, prefersTheirs)
   }
   if (same(ours, before)) return theirs
   // What is off as before may have been on meanwhile, if the backend has taken that.
   if ((same(theirs, before) && !isUnclear) || same(theirs, ours)) return ours
   if (Array.isArray(theirs) && Array.isArray(ours)) return mergeLists(before, theirs, ours)
-  if (!rules.isOff(theirs)) return ours
-  if (!rules.isOff(ours)) rules.keptOff()
-  return theirs
+  return prefersTheirs(theirs, ours) ? theirs : ours
 }
 
 /** What both have added and removed counts. */
@@ -168,7 +165,10 @@ function mergeLists(before: unknown, theirs: readonly unknown[], ours: readonly 
   return [...kept, ...added].slice(0, MOST_REPLIES)
 }
 
-const NO_SWITCH: Rules = { isOff: () => false, keptOff: () => {} }
+const isNeverPreferred: Preference = () => false
+
+/** What was paid before that time is not bought by itself. */
+const isLater: Preference = (theirs, ours) => Number(theirs) > Number(ours)
 
 /** Without an entry these do nothing in a store. */
 const OFF_WITHOUT_ENTRY = new Set<SharedKey>(['autoOrderStores', 'autoFillStores', 'autoRotateStores'])
