@@ -90,6 +90,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
     const { slots } = accounts
     const present = slots.get(storeId)
     const slot = present === undefined || this.#isOthers(present, storeId) ? slots.create() : present
+    const wasLoggedIn = this.#isLoggedIn(slot)
     slots.prefer(storeId, slot)
     const status = await this.#login(slot, { title, storeId, auto, shown })
     if (isConfirmed(status)) {
@@ -101,6 +102,9 @@ export class AccountLogins<Slot extends NumberedSlot> {
       const isBack = present !== undefined && slots.all.includes(present) && slots.get(storeId) === undefined
       if (isBack) slots.prefer(storeId, present)
     }
+    // The account has lost the store, and its window has closed before anybody could log in to another one.
+    if (status.state === 'wrong-account' && wasLoggedIn && !auto)
+      return this.openLogin(storeId, title, { shown })
     return status
   }
 
@@ -109,10 +113,14 @@ export class AccountLogins<Slot extends NumberedSlot> {
    * it from its own stores.
    */
   #isOthers(slot: Slot, storeId: string): boolean {
-    const { accounts, governor } = this.deps
-    if (slot.loggedInAt === 0 || accounts.slots.hasShop(slot, storeId)) return false
-    const isLoggedIn = !governor.isLoggedOut(this.#names.area, slot.slotId)
-    return isLoggedIn || accounts.slots.stores(slot).some((id) => id !== storeId)
+    const { slots } = this.deps.accounts
+    if (slot.loggedInAt === 0 || slots.hasShop(slot, storeId)) return false
+    return this.#isLoggedIn(slot) || slots.stores(slot).some((id) => id !== storeId)
+  }
+
+  /** As far as is known. */
+  #isLoggedIn({ slotId, loggedInAt }: Slot): boolean {
+    return loggedInAt > 0 && !this.deps.governor.isLoggedOut(this.#names.area, slotId)
   }
 
   /** The stores of the account on which the store's last login window ended. */
@@ -151,11 +159,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
   }
 
   hasLogin(): boolean {
-    const { accounts, governor } = this.deps
-    const { area } = this.#names
-    return accounts.slots.all.some(
-      ({ slotId, loggedInAt }) => loggedInAt > 0 && !governor.isLoggedOut(area, slotId),
-    )
+    return this.deps.accounts.slots.all.some((slot) => this.#isLoggedIn(slot))
   }
 
   isLoginOpen(storeId: string): boolean {

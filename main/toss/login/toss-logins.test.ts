@@ -80,6 +80,23 @@ test('who has logged in with a wrong account can log in with the right one', asy
   expect(at.session.slots.all).toHaveLength(1)
 })
 
+test('who opens the login of a store that has moved to another account can log in there', async () => {
+  const before = at.session.openLogin(storeId, title)
+  await logInByHand(at.windows[0]!, hanaToss)
+  await before
+  const [old, next] = [account(hanaToss.email), account(saeromToss.email)]
+  const [shop] = old.shops.splice(0, 1)
+  next.shops.push(shop!)
+  const moved = at.session.openLogin(storeId, title)
+  const isFilled = `document.querySelector('[name=password]').value !== ''`
+  await until(() => at.windows[2]?.page.run(isFilled).catch(() => false), 'the old account is filled in')
+  await logInByHand(at.windows[2]!, saeromToss)
+  expect(await moved).toMatchObject({ state: 'logged-in' })
+  expect(await at.session.checkStatus(other.storeId)).toMatchObject({ state: 'logged-in' })
+  next.shops.pop()
+  old.shops.unshift(shop!)
+})
+
 test('a login that was finished right before its window was closed counts', async () => {
   const login = at.session.openLogin(storeId, title)
   merchantApi.fail('GET /api-public/v3/shopping-merchant/my-info-result', { status: 500 })
