@@ -1,4 +1,5 @@
-import type { OrderSheet } from './order-line'
+import { linesOf } from './actions/eligible-lines'
+import type { OrderLine, OrderSheet } from './order-line'
 
 const CENTERS = {
   toss: { market: '토스쇼핑', center: '토스쇼핑 파트너스' },
@@ -30,3 +31,12 @@ export function sheetBlockedReason(
 /** SmartStore lists a gift when it is paid. Its receiver enters the address days later. */
 export const awaitsAddress = ({ marketplaceType, receiverDisplayBaseAddress }: OrderSheet): boolean =>
   marketplaceType === undefined && receiverDisplayBaseAddress.trim() === ''
+
+/** The sheet for who buys and packs the order by hand: without what its buyer cancels, unless that is all. */
+export function sheetToSend(sheet: OrderSheet, lines: readonly OrderLine[]): OrderSheet {
+  const known = linesOf(lines, sheet.storeId)
+  const products = sheet.products.filter(
+    ({ productOrderNo }) => known.get(productOrderNo)?.section !== 'claim',
+  )
+  return products.length > 0 ? { ...sheet, products } : sheet
+}

@@ -1,4 +1,5 @@
 import type { OrderLine } from '../../../shared/orders/order-line'
+import { sheetToSend } from '../../../shared/orders/sheet-blocked'
 import { delayIn } from '../../market/traffic/jitter'
 import { WAKE_DELAY } from '../../market/traffic/market-limits'
 import { OrderCollector } from '../../orders/collector'
@@ -66,7 +67,8 @@ export function openOrders(
           const { marketplaceType = 'naver' } = collector.getOrderSheet(storeId, orderNo)
           if (markets[marketplaceType].orders.keepsReceivers)
             await collector.renewOrderSheet(storeId, orderNo)
-          return collector.getOrderSheet(storeId, orderNo)
+          const sheet = collector.getOrderSheet(storeId, orderNo)
+          return sheetToSend(sheet, collector.getOrdersSnapshot().orders)
         }),
       },
     } satisfies RoomHandlers,

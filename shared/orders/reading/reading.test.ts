@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { OrderSheet } from '../order-line'
+import { sheetToSend } from '../sheet-blocked'
 import { someLine } from '../some-line'
 import { lastYearRanges, orderRanges, startOfDay } from './day-ranges'
 import { orderCounts } from './order-counts'
@@ -56,21 +57,22 @@ test('orders are counted once, whatever they hold', () => {
   })
 })
 
+const sheet = (orderNo: string, productOrderNo: string, receiverTelNo1 = '010-0000-0001'): OrderSheet => ({
+  storeId: 's',
+  orderNo,
+  receiverName: '김다솜',
+  receiverTelNo1,
+  receiverTelNo2: '',
+  receiverZipCode: '99001',
+  receiverIntegratedAddress: '',
+  receiverDisplayBaseAddress: '가온특별시 나래구 다솜로 12',
+  receiverDisplayDetailAddress: '',
+  productOrderMemo: '',
+  individualCustomUniqueCode: '',
+  products: [{ productOrderNo, productName: '우산', option: '', quantity: 1, sellerProductCode: '' }],
+})
+
 test('an order for two receivers gets no sheet', () => {
-  const sheet = (orderNo: string, productOrderNo: string, receiverTelNo1 = '010-0000-0001'): OrderSheet => ({
-    storeId: 's',
-    orderNo,
-    receiverName: '김다솜',
-    receiverTelNo1,
-    receiverTelNo2: '',
-    receiverZipCode: '99001',
-    receiverIntegratedAddress: '',
-    receiverDisplayBaseAddress: '가온특별시 나래구 다솜로 12',
-    receiverDisplayDetailAddress: '',
-    productOrderMemo: '',
-    individualCustomUniqueCode: '',
-    products: [{ productOrderNo, productName: '우산', option: '', quantity: 1, sellerProductCode: '' }],
-  })
   const sheets = new OrderSheets()
   for (const one of [sheet('1', '11'), sheet('2', '21'), sheet('1', '12'), sheet('2', '22', 'other')]) {
     sheets.add(one)
@@ -80,4 +82,19 @@ test('an order for two receivers gets no sheet', () => {
     sheets.all.map(({ orderNo, products }) => [orderNo, products.map((one) => one.productOrderNo)]),
   ).toEqual([['1', ['11', '12']]])
   expect([sheets.has('2'), sheets.has('3')]).toEqual([true, false])
+})
+
+test('who packs an order by hand gets no product that the buyer cancels', () => {
+  const whole = {
+    ...sheet('1', '11'),
+    products: [...sheet('1', '11').products, ...sheet('1', '12').products],
+  }
+  const cancelling = { claimStatus: 'CANCEL_REQUEST' }
+  const numbers = (...lines: Parameters<typeof someLine>[0][]) =>
+    sheetToSend(whole, lines.map(someLine)).products.map(({ productOrderNo }) => productOrderNo)
+  expect(numbers({ productOrderNo: '11', ...cancelling }, { productOrderNo: '12' })).toEqual(['12'])
+  expect(numbers({ productOrderNo: '11', ...cancelling }, { productOrderNo: '12', ...cancelling })).toEqual([
+    '11',
+    '12',
+  ])
 })
