@@ -47,15 +47,20 @@ const shell =
     ['-c', script, 'update', String(pid), path, application, form === 'at-quit' ? '' : 'start', feed],
   ]
 
-/** Unpacks the new bundle beside the old one, so that the change is two renames. */
+/**
+ * Unpacks the new bundle beside the old one, so that the change is two renames. The person may be logging out, which must
+ * not end it between them.
+ */
 const REPLACE_BUNDLE = `
+trap '' HUP TERM
 while kill -0 "$1" 2>/dev/null; do sleep 0.2; done
 new="$3.new"; old="$3.old"
 rm -rf "$new" "$old"
 if ditto -x -k "$2" "$new" && mv "$3" "$old"; then
   mv "$new"/*.app "$3" || mv "$old" "$3"
 fi
-rm -rf "$new" "$old"
+rm -rf "$new"
+if [ -e "$3" ]; then rm -rf "$old"; fi
 if [ "$4" ]; then open "$3"; fi
 `
 
