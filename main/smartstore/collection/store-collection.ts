@@ -2,6 +2,7 @@ import type { WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { StoreCollectionState, StoreCollectResult } from '../../../shared/orders/snapshot'
+import { HOUR } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
 import { diag } from '../../diagnostics/diag'
@@ -15,7 +16,7 @@ import { type CenterPage, CenterRequestError, RenewedSessionError } from '../cen
 import type { SmartstoreCenter } from '../center/smartstore-center'
 import { classifyPageMessage, productNumbers } from './order-page'
 import { normalize } from './order-lines'
-import { readStore, type StoreRead } from './store-reading'
+import { byNumber, type KnownDeliveries, readStore, type StoreRead } from './store-reading'
 
 export interface SmartstoreOrdersDeps {
   clock: Pick<Clock, 'now'>
@@ -35,6 +36,9 @@ interface Outcome {
   read?: { page: StoreRead; numbersDue: boolean }
 }
 
+/** After this all are read anew. */
+const DELIVERIES_LIFE_MS = 6 * HOUR
+
 const UNREACHED: Outcome = { state: 'error', message: '스마트스토어에 연결할 수 없습니다.', cls: 'auth' }
 /** The store was found on another account, whose turn it is not. A record of its own, by which that is told apart. */
 const MOVED = { ...UNREACHED }
@@ -44,10 +48,17 @@ const MOVED = { ...UNREACHED }
  * a person who works on an order must not wait for all.
  */
 export class SmartstoreOrders implements MarketOrders {
+  /** Only in memory, because they name buyers. `readAt`: when all of the store's were read. */
+  readonly #deliveries = new Map<string, { readAt: number; known: KnownDeliveries }>()
+
   constructor(private readonly deps: SmartstoreOrdersDeps) {}
 
   groupOf({ storeId }: CollectorStore): string {
     return this.deps.session.slots.get(storeId)?.slotId ?? `unmapped:${storeId}`
+  }
+
+  forget(storeId: string) {
+    this.#deliveries.delete(storeId)
   }
 
   async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
@@ -104,8 +115,13 @@ export class SmartstoreOrders implements MarketOrders {
 
   async #read(center: CenterPage, signal?: AbortSignal): Promise<Outcome> {
     const { clock, productNumbers: numbers, selfCheck } = this.deps
-    const numbersDue = numbers.due(center.store.storeId)
-    const page = await readStore(center, { now: clock.now(), readCounts: numbersDue, signal }).catch(
+    const { storeId } = center.store
+    const numbersDue = numbers.due(storeId)
+    const now = clock.now()
+    const last = this.#deliveries.get(storeId)
+    const isYoung = last !== undefined && now >= last.readAt && now - last.readAt < DELIVERIES_LIFE_MS
+    const { readAt, known } = isYoung ? last : { readAt: now, known: byNumber([]) }
+    const page = await readStore(center, { now, known, readCounts: numbersDue, signal }).catch(
       async (error: unknown) => {
         center.forgetMerchantNo()
         // That would be the reason.
@@ -114,6 +130,7 @@ export class SmartstoreOrders implements MarketOrders {
       },
     )
     await center.assertOwnStore()
+    this.#deliveries.set(storeId, { readAt, known: byNumber(page.deliveries) })
     // A failed check must not cost the orders. It is tried again next time.
     await selfCheck(center.page).catch(logCheckUnavailable)
     return { state: 'ok', read: { page, numbersDue } }
