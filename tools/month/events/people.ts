@@ -1,5 +1,6 @@
 import { HOUR, MINUTE } from '../../../shared/base/time'
 import { buyFor } from '../../../stand-ins/bought-goods'
+import type { OrderLine } from '../../../shared/orders/order-line'
 import type { Order } from '../../../stand-ins/orders/order'
 import { SupplierRefusal } from '../../../stand-ins/ownerclan/warehouse'
 import { st11Store, stores, tossStore } from '../../../stand-ins/seed'
@@ -108,8 +109,12 @@ function buyTogether({ ownerclan, dice }: World, colleague: Colleague) {
 
 /** The seller does not wait until the application buys the order by itself. */
 async function pressPurchase(world: World, seller: Seller) {
-  const [found] = freshOrders(world)
-  if (found === undefined || !seller.isAtWork) return
+  if (!seller.isAtWork) return
+  const { orders: shown = [] } = (await seller.does('orders:get')) ?? {}
+  const isShown = ([, { productOrderNo }]: [Shop, Order]) =>
+    shown.some((line: OrderLine) => line.productOrderNo === productOrderNo)
+  const found = freshOrders(world).find(isShown)
+  if (found === undefined) return
   const [{ storeId, orders, accountId }, { purchase }] = found
   const { orderNo } = purchase
   const open = orders.of(accountId).filter((line) => line.purchase === purchase && line.claim === undefined)
