@@ -27,8 +27,10 @@ export class SecondPurchase {
     const { check } = this.deps
     // Without the list, the next collection shows what was bought twice, and the seller is told.
     const { orders } = await check.read(context, checkedAt).catch(() => ({ orders: [] }))
+    const numbers = [context.orderNo, ...context.productOrderNos]
     const live = orders.filter(
-      (purchase) => !purchase.status?.startsWith('cancel') && namesOrder(purchase, context.orderNo),
+      (purchase) =>
+        !purchase.status?.startsWith('cancel') && numbers.some((number) => namesOrder(purchase, number)),
     )
     const isOwn = (purchase: OwnerclanOrder) => own.includes(idOf(purchase))
     if (live.filter(isOwn).length < own.length) return [...own]
@@ -52,11 +54,10 @@ export class SecondPurchase {
 
   async #cancel({ token }: OrderContext, id: string): Promise<boolean> {
     const { client } = this.deps
-    const status = await client
-      .cancelOrder(token, id)
-      .catch(async () => (await client.getOrderState(token, id))?.status)
-      .catch(() => undefined)
-    return status === 'cancelled'
+    const status = await client.cancelOrder(token, id).catch(() => undefined)
+    if (status === 'cancelled') return true
+    const state = await client.getOrderState(token, id).catch(() => undefined)
+    return state?.status === 'cancelled'
   }
 }
 
