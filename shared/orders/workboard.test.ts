@@ -54,6 +54,11 @@ it.each<[string, Partial<OrderLine>[]]>([
     ],
   ],
   ['all claim', [{ claimStatus: 'CANCEL_REQUEST' }, {}]],
+  ['all claim', [{ claimStatus: 'RETURN_REQUEST', productOrderStatus: 'DELIVERED' }, {}]],
+  [
+    'all other-order confirm',
+    [{ claimStatus: 'RETURN_COLLECTING', productOrderStatus: 'DELIVERED', sellerProductCode: OWNERCLAN }, {}],
+  ],
   ['', [{ productOrderStatus: 'PURCHASE_DECIDED' }]],
   ['', [{ claimStatus: 'CANCELING' }]],
   ['', [{ claimStatus: 'EXCHANGE_REDELIVERING' }]],

@@ -88,7 +88,9 @@ export const workGroups = (lines: readonly OrderLine[]): WorkGroup[] =>
 function withWork(group: OrderGroup): WorkGroup {
   const all = group.lines.map(lineFlags)
   const working = all.filter(({ actionable }) => actionable)
-  const flags = merged(working.length > 0 ? working : all)
+  // Goods that come back take weeks. What else the buyer has ordered must leave in time.
+  const waiting = working.filter(({ claimStep }) => claimStep === undefined)
+  const flags = merged([waiting, working, all].find(({ length }) => length > 0) ?? all)
   const actions = nextActions(flags)
   // A claim on one line may also affect the supplier purchase of the other lines.
   const cancel = flags.claim !== undefined && actions.warnings.length === 0 && all.some(mayBeBought)
@@ -101,7 +103,6 @@ function merged(lines: readonly LineFlags[]): LineFlags {
   const [only, ...others] = lines
   if (only !== undefined && others.length === 0) return only
   const spokesman =
-    lines.find(({ claim, claimStep }) => claim !== undefined && claimStep === undefined) ??
     lines.find(({ claimStep }) => claimStep === 'collecting') ??
     lines.find(({ claim }) => claim !== undefined) ??
     lines.find(isUnclear) ??
@@ -119,7 +120,12 @@ function merged(lines: readonly LineFlags[]): LineFlags {
 }
 
 const lacksOrderAt = ({ lines }: WorkGroup, supplier: LineFlags['supplier']) =>
-  lines.map(lineFlags).some((line) => line.actionable && line.supplier === supplier && !line.supplierOrdered)
+  lines
+    .map(lineFlags)
+    .some(
+      ({ actionable, claim, ...line }) =>
+        actionable && claim === undefined && line.supplier === supplier && !line.supplierOrdered,
+    )
 
 /** Filters for orders with work to do. An order with a claim matches only the filter `claim`. */
 const workTests = new Map<string, (group: WorkGroup) => boolean>([
