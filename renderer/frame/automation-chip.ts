@@ -1,9 +1,8 @@
 import type { AutomationLeaseSnapshot } from '../../shared/market/automation-lease'
 import { isAppManaged } from '../../shared/stores/stores'
-import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
 import { follow } from '../ui/follow'
-import { holdFocus } from '../ui/dialogs/hold-focus'
+import { whileBusy } from '../ui/dialogs/hold-focus'
 import { toast } from '../ui/dialogs/toast'
 import type { Home } from './home-parts'
 
@@ -24,13 +23,9 @@ export function automationChip({ data }: Pick<Home, 'data'>) {
   let lease: AutomationLeaseSnapshot | undefined
 
   async function claim() {
-    const giveBackFocus = holdFocus(chip)
-    take.disabled = true
-    const answer = await ask(kovela.automation.claim())
-    take.disabled = false
+    const answer = await whileBusy(take, kovela.automation.claim)
     if (answer.ok) takeLease(answer.data)
     else toast(answer)
-    giveBackFocus()
   }
 
   function takeLease(next: AutomationLeaseSnapshot) {

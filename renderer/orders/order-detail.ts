@@ -12,7 +12,7 @@ import { deriveLumaroOrOwnerclanProductId } from '../../shared/ownerclan/product
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { money, orderDate } from '../ui/formats'
-import { holdFocus } from '../ui/dialogs/hold-focus'
+import { holdFocus, whileBusy } from '../ui/dialogs/hold-focus'
 import { ocLabels, ocMethods, ocStatusSuffix } from '../ui/ownerclan-labels'
 import { tag } from '../ui/repaint'
 import { claimOf } from './order-dialogs'
@@ -264,12 +264,8 @@ function centerButton(
   const market = marketOf(storeId)
   const place = market === undefined ? '판매자센터' : marketplaces[market].name
   const open = button(`${place}에서 열기`, async () => {
-    const giveBackFocus = holdFocus(open)
-    open.disabled = true
     say(open, `${place} 여는 중…`)
-    const answer = await ask(kovela.smartstore.openInCenter(storeId, productOrderNo))
-    open.disabled = false
-    giveBackFocus()
+    const answer = await whileBusy(open, () => kovela.smartstore.openInCenter(storeId, productOrderNo))
     // For SmartStore, the main process also copies the number, to paste into the center's search.
     const done = market === 'naver' ? '상품주문번호가 복사되었습니다' : '판매자센터를 열었습니다.'
     say(open, answer.ok ? done : answer.error.message)

@@ -4,7 +4,7 @@ import type { LoginState, LoginStatus } from '../../shared/market/login'
 import { marketplaces } from '../../shared/market/marketplace'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
-import { holdFocus } from '../ui/dialogs/hold-focus'
+import { holdFocus, whileBusy } from '../ui/dialogs/hold-focus'
 import { toast } from '../ui/dialogs/toast'
 import { afterPress } from '../ui/repaint'
 import { SETTLE_MS } from '../ui/settle'
@@ -31,7 +31,9 @@ export function appendSmartstoreConnection(
   const login = button('', changeLogin)
   login.className = 'tinted'
   const check = button('다시 확인', recheck)
-  const open = button(`${center} 열기`, async () => toast(await ask(kovela.smartstore.openInCenter(storeId))))
+  const open = button(`${center} 열기`, async () =>
+    toast(await whileBusy(open, () => kovela.smartstore.openInCenter(storeId), '여는 중…')),
+  )
   const line = element('div', undefined, 'button-row connection-line')
   line.append(chip, session, element('span', undefined, 'gap'), login, check, open)
   const problem = element('p', undefined, 'error')

@@ -62,8 +62,9 @@ export function appendCredentialControls(
         ? `자동입력: ${saved ? (account?.username ?? '없음') : '확인 중'}`
         : `자동입력 확인 실패: ${failure}`
     edit.textContent = account ? '계정 변경' : '계정 저장'
-    method.hidden = market !== 'naver' || saved === undefined
-    method.textContent = `로그인 방식: ${methods[account?.method ?? 'unknown']}`
+    method.hidden = market !== 'naver'
+    // The line is kept free until then, so that nothing below it jumps.
+    method.textContent = saved ? `로그인 방식: ${methods[account?.method ?? 'unknown']}` : '\u00a0'
     hint.hidden = !(saved && settingsRead && autoLogin.box.checked && !account)
   }
 

@@ -130,6 +130,18 @@ test('a check by hand tells its outcome even when nothing changed', async () => 
   expect(await screen.focused()).toBe('button 스마트스토어 로그인')
 })
 
+test('a center that takes long to open is opened once, and the button says so', async () => {
+  let open = () => {}
+  const openInCenter = () => new Promise<void>((resolve) => (open = resolve))
+  const screen = await stage.open({ handlers: { smartstore: { openInCenter } } })
+  await screen.press('스토어')
+  await screen.press('스마트스토어센터 열기')
+  await screen.press('여는 중…')
+  open()
+  await screen.sees('작업이 완료되었습니다.')
+  expect(screen.calls('smartstore.openInCenter')).toHaveLength(1)
+})
+
 test('a switch of one store leaves those of the others as they were saved meanwhile', async () => {
   const screen = await stage.open()
   const { settings } = screen.backend
