@@ -59,7 +59,8 @@ export class Colleague {
 
   /** Presses the button of the order, in the same second as somebody else. */
   async buy(orderNo: string) {
-    const { history } = this.world
+    const { history, pressed } = this.world
+    pressed.add(orderNo)
     const { orders } = (await this.seller.does('orders:get')) ?? {}
     this.#lines = orders ?? []
     const lines = this.#lines.filter(

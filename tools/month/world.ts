@@ -108,7 +108,7 @@ export function openWorld(seed: number, time: SimulatedTime, log: (line: string)
     sites: [...backend.sites, ...ownerclan.sites, ...smartstore.sites, ...toss.sites, ...st11.sites],
     /** Orders that somebody has taken over from the application. */
     byHand: new Set<string>(),
-    /** Orders that the seller has bought in the application. */
+    /** Orders that a person has bought in the application. */
     pressed: new Set<string>(),
     /** For what was bought by hand: the order that it is for. */
     orderNos: new Map<Purchase, string>(),

@@ -7,7 +7,7 @@ import type { Finding } from './finding'
 
 /** Whether the supplier sends what the buyer has chosen, to the buyer, and at no loss for the seller. */
 export function* judgePurchases(world: World, since: number): Generator<Finding> {
-  const { warehouse, orderNos, shops, time } = world
+  const { warehouse, orderNos, pressed, shops, time } = world
   const recent = warehouse.purchases.filter(({ createdAt }) => createdAt >= Math.max(since, time.now() - DAY))
   // Older orders are left to the seller.
   const open = shops.flatMap(({ orders, accountId }) =>
@@ -16,14 +16,21 @@ export function* judgePurchases(world: World, since: number): Generator<Finding>
   const lines = groupBy(open, ({ purchase }) => purchase.orderNo)
   for (const purchase of recent) {
     const orderNo = orderNos.get(purchase) ?? purchase.sellerNote
-    for (const text of faultsOf(world, purchase, lines.get(orderNo) ?? [])) {
+    // A person may buy at any price.
+    const isAutomatic = !orderNos.has(purchase) && !pressed.has(orderNo)
+    for (const text of faultsOf(world, purchase, lines.get(orderNo) ?? [], isAutomatic)) {
       const words = [purchase.key, orderNo]
       yield { judge: 'purchases', text: `${text}: ${purchase.key} for ${orderNo}`, patienceMs: 0, words }
     }
   }
 }
 
-function* faultsOf(world: World, { products, shippingInfo }: Purchase, lines: readonly Order[]) {
+function* faultsOf(
+  world: World,
+  { products, shippingInfo }: Purchase,
+  lines: readonly Order[],
+  isAutomatic: boolean,
+) {
   const [first] = lines
   if (first === undefined) {
     yield 'bought for no order'
@@ -44,5 +51,5 @@ function* faultsOf(world: World, { products, shippingInfo }: Purchase, lines: re
     cost += price * quantity
     revenue += (alike[0]?.goods.price ?? 0) * quantity
   }
-  if (cost > revenue) yield 'bought at a loss'
+  if (isAutomatic && cost > revenue) yield 'bought at a loss'
 }
