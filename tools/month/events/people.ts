@@ -36,7 +36,12 @@ export function planPeople(plan: Plan, world: World, seller: Seller, colleague: 
 
 function ask({ smartstore, toss, dice }: World, { market, accountId }: Shop) {
   if (market === 'smartstore') smartstore.questions.ask(accountId, dice.pick(['product', 'customer']))
-  else if (market === 'toss') toss.chats.ask(accountId)
+  else if (market === 'toss') {
+    // Some write once more where they have written before, also after months.
+    if (dice.roll() < 0.3)
+      toss.chats.say(dice.pick(toss.chats.of(accountId)), 'USER', '한 가지 더 여쭤볼게요.')
+    else toss.chats.ask(accountId)
+  }
 }
 
 function answerElsewhere({ smartstore, shops, history }: World) {

@@ -46,8 +46,10 @@ function* faultsOf(
   let [cost, revenue] = [0, deliveryFee]
   for (const { itemKey, itemOptionInfo, price, quantity } of products) {
     const alike = lines.filter(({ goods }) => world.warehouse.itemFor(goods)?.key === itemKey)
-    const chosen = alike.map(({ option }) => option?.split(': ')[1])
-    if (!chosen.includes(itemOptionInfo.optionAttributes[0]?.value)) yield 'another option than was chosen'
+    const [bought] = itemOptionInfo.optionAttributes
+    // The supplier may have begun or ceased to offer a choice since then.
+    const isOther = ({ option }: Order) => option !== null && option.split(': ')[1] !== bought?.value
+    if (bought && alike.every(isOther)) yield 'another option than was chosen'
     cost += price * quantity
     revenue += (alike[0]?.goods.price ?? 0) * quantity
   }
