@@ -5,7 +5,7 @@ import type { Finding } from './finding'
 
 /** Whether the seller is called to an order only when it needs a person. */
 export function* judgeCalls(world: World, news: News): Generator<Finding> {
-  const { shops, warehouse, byHand } = world
+  const { shops, warehouse, byHand, pressed } = world
   for (const { number, text } of news.callsInPeace.splice(0)) {
     const lines = shops.flatMap(({ orders, accountId }) =>
       orders.of(accountId).filter(({ purchase }) => purchase.orderNo.endsWith(number)),
@@ -17,6 +17,7 @@ export function* judgeCalls(world: World, news: News): Generator<Finding> {
       return (
         purchases.length > 0 &&
         !byHand.has(orderNo) &&
+        !pressed.has(orderNo) &&
         own.every(({ claim }) => claim === undefined) &&
         purchases.every(({ status }) => !status.startsWith('cancel'))
       )
