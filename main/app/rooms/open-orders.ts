@@ -1,5 +1,6 @@
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { sheetToSend } from '../../../shared/orders/sheet-blocked'
+import type { Unsubscribe } from '../../base/events'
 import { delayIn } from '../../market/traffic/jitter'
 import { WAKE_DELAY } from '../../market/traffic/market-limits'
 import { OrderCollector } from '../../orders/collector'
@@ -11,6 +12,9 @@ import type { AppContext } from '../app-context'
 import { each, type Markets } from '../markets'
 import type { Life } from './open-life'
 import type { RoomHandlers } from '../room-handlers'
+
+/** A busy shop's orders are megabytes, and a purchase alone changes them five times in a second. */
+const TOGETHER_MS = 500
 
 export type Orders = ReturnType<typeof openOrders>
 
@@ -28,6 +32,18 @@ export function openOrders(
     changed: () => collector.publishOwnerclanOrderState(),
   })
   const marks = [sent.mark]
+  let publishing: Unsubscribe | undefined
+  const publish = () => {
+    publishing ??= clock.after(TOGETHER_MS, () => {
+      publishing = undefined
+      emit('orders', 'onUpdated', collector.getOrdersSnapshot())
+    })
+  }
+  ends.add(() => {
+    publishing?.()
+    // The board is cleared after this.
+    publishing = () => {}
+  })
   const collector: OrderCollector = new OrderCollector({
     clock,
     governor,
@@ -37,7 +53,7 @@ export function openOrders(
     mark: (line) => {
       for (const mark of marks) mark(line)
     },
-    publish: (snapshot) => emit('orders', 'onUpdated', snapshot),
+    publish,
     publishProgress: (progress) => emit('orders', 'onProgress', progress),
   })
   ends.add(collector.onCollected(() => void life.collected()))

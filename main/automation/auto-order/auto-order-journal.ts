@@ -1,11 +1,11 @@
 import type { AutoOrderState } from '../../../shared/automation/marks'
 import { AUTO_ORDER_MAX_ATTEMPTS } from '../../../shared/automation/auto-order'
 import { isIntegerBetween } from '../../../shared/base/checks'
-import { DAY } from '../../../shared/base/time'
 import { listOf, number, optional, text } from '../../../shared/bridge-contract/define'
 import type { OrderPart } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
 import type { Clock } from '../../base/clock'
+import { hasComeToRest } from '../../ownerclan/purchases/order-journal'
 import { Journal } from '../journal'
 
 /** What automatic ordering has done about one order. */
@@ -55,8 +55,6 @@ const state = (value: unknown): value is AutoOrderState => text(value) && Object
 const isTrue = (value: unknown): value is true => value === true
 const count = (value: unknown): value is number => isIntegerBetween(value, 0, Number.MAX_SAFE_INTEGER)
 
-const RESTING = 60 * DAY
-
 /**
  * Rows are kept for ever: an order that a collection leaves out may still have been bought. `wasSent`: the purchase may
  * have left for the supplier.
@@ -70,7 +68,7 @@ export const autoOrderJournal = (
     file,
     clock,
     keyOf: orderKey,
-    rests: (row, now) => row.state === 'placed' && now - row.at > RESTING,
+    rests: hasComeToRest,
     fields: {
       storeId: text,
       orderNo: text,

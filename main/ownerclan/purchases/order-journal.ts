@@ -8,8 +8,11 @@ import { GrowingList } from '../../base/growing-list'
 import type { PurchaseRow } from '../services'
 
 const UNREADABLE = '오너클랜 발주 기록을 읽지 못했습니다. 기존 발주 여부를 확인하고 기록 파일을 복구하세요.'
-const RESTING = 60 * DAY
 const UNWRITTEN = '오너클랜 발주 기록을 안전하게 저장하지 못했습니다. 발주를 중단합니다.'
+
+/** Whether a purchase is so old that nothing will change any more. */
+export const hasComeToRest = ({ state, at }: { state: string; at: number }, now: number): boolean =>
+  state === 'placed' && now - at > 60 * DAY
 
 /**
  * Every purchase that was sent to the supplier or found there. It keeps us from buying an order twice, so a file that
@@ -26,7 +29,7 @@ export class OwnerclanOrderJournal {
       file,
       parse: rowsIn,
       keyOf: (row) => [orderKey(row), ...row.productOrderNos].join(' '),
-      rests: ({ state, at }) => state === 'placed' && clock.now() - at > RESTING,
+      rests: (row) => hasComeToRest(row, clock.now()),
     })
     const reading = this.#file.read()
     if (reading.state === 'absent') return
