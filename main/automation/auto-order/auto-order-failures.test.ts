@@ -335,6 +335,22 @@ test('the seller hears once of orders of which nobody can tell for hours whether
   ])
 })
 
+test('the seller hears of an order that nobody has bought since a purchase by hand has failed', async () => {
+  const { work, autoOrder, bought } = shop()
+  for (const orderNo of ['1', '2']) {
+    work.order(orderNo)
+    autoOrder.manual({ storeId: 's', orderNo, productOrderNos: [`${orderNo}-1`] })
+  }
+  const [first] = work.snapshot.orders
+  Object.assign(first!, { ownerclan: { state: 'ordered', linkCount: 1 } })
+  await autoOrder.run()
+  await work.hours(4, autoOrder.run)
+  expect([bought, work.notices.map(({ title }) => title)]).toEqual([
+    [],
+    ['자동 발주하지 못한 주문 1건 · 직접 확인 필요'],
+  ])
+})
+
 test('the seller hears of an order that the supplier is too slow to take for hours', async () => {
   const { work, autoOrder, supplier } = shop()
   work.order('1')

@@ -43,7 +43,7 @@ export class LeftOrders {
       const isOld = !isWithinWindow(line, clock.now())
       if (isUnbought && isLeftOut(line, row)) news.leftOut(row)
       else if (isUnbought && isOld && mayExpire(line, row)) this.#hold(line, row)
-      else if (!linked && isWaiting(line, row)) waiting.push(line)
+      else if (isWaiting(line, row)) waiting.push(line)
     }
     news.waits.look(waiting)
   }
@@ -79,9 +79,9 @@ const mayExpire = ({ productOrderNo }: OrderLine, row: AutoOrderEntry | undefine
   row.state === 'insufficient_balance' ||
   (row.state === 'expired' && !row.productOrderNos.includes(productOrderNo))
 
-/** Nobody has said yet what is wrong with the line. */
+/** Nobody has said yet what is wrong with the line, or a purchase by hand has failed and may be forgotten. */
 const isWaiting = (line: OrderLine, row: AutoOrderEntry | undefined): boolean =>
-  (row === undefined || row.state === 'retry') &&
+  (row === undefined || row.state === 'retry' || row.state === 'manual') &&
   classifyProductCode(line.sellerProductCode) !== 'unknown' &&
   !line.supplierManual &&
   !['ordered', 'cancelled'].includes(line.ownerclan?.state ?? '') &&
