@@ -1,14 +1,13 @@
 import type { StoreSetupView } from '../../shared/stores/store-setup-record'
 import type { Home, SetupStepId } from '../frame/home-parts'
-import { ask } from '../ui/bridge'
-import { toast } from '../ui/dialogs/toast'
 import { notifySetupChanged } from '../ui/hooks'
+import { logIn } from './log-in'
 
 /** Leads to the place where a set-up step is done. */
 export function goSetup(home: Home, { storeId, title }: StoreSetupView, step: SetupStepId): void {
   switch (step) {
     case 'login':
-      void logIn(home, storeId, title)
+      void logInFirst(home, storeId, title)
       break
     case 'orders':
       home.go('orders', { settings: true, storeId })
@@ -22,10 +21,9 @@ export function goSetup(home: Home, { storeId, title }: StoreSetupView, step: Se
   }
 }
 
-async function logIn({ isCurrent, data }: Home, storeId: string, title: string) {
-  const answer = await ask(kovela.smartstore.login(storeId, title))
+async function logInFirst({ isCurrent, data }: Home, storeId: string, title: string) {
+  await logIn(isCurrent, storeId, title)
   if (!isCurrent()) return
-  if (!answer.ok) toast(answer)
   notifySetupChanged()
   data.tell('logins')
 }

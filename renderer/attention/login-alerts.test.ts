@@ -30,6 +30,11 @@ test('a button keeps the focus while other accounts come and go', async () => {
   await screen.page.keyboard.press('Enter')
   await screen.sees('로그인 창을 열지 못했습니다.')
   expect(screen.calls('smartstore.login')).toEqual([['store-5', '은하잡화']])
+  // The alert is gone then, which must not look like a success.
+  const message = '이 로그인 계정에 해당 상점이 없습니다.'
+  screen.answer({ smartstore: { login: async () => ({ state: 'wrong-account', message }) } })
+  await screen.page.keyboard.press('Enter')
+  await screen.sees(message)
   await screen.press('로그인 진행 중 1/2 멈추기')
   await expect.poll(() => screen.calls('login.stop')).toHaveLength(1)
 })

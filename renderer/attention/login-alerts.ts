@@ -8,7 +8,7 @@ import { follow } from '../ui/follow'
 import { clockTime } from '../ui/formats'
 import { keyedList } from '../ui/lists/keyed-list'
 import { afterPress, tag } from '../ui/repaint'
-import { toast } from '../ui/dialogs/toast'
+import { logIn } from './log-in'
 
 interface AlertRow {
   key: string
@@ -31,11 +31,6 @@ export function loginAlerts({ isCurrent, go, strip: place }: Home): HomePart {
     signature: ({ tone, head, rest, action }) => JSON.stringify([tone, head, rest, action?.label]),
     draw: drawRow,
   })
-
-  async function logIn(storeId: string, title = '') {
-    const answer = await ask(kovela.smartstore.login(storeId, title))
-    if (!answer.ok && isCurrent()) toast(answer)
-  }
 
   function rowOf(card: LoginAlertCard): AlertRow {
     const { key, stores } = card
@@ -68,7 +63,7 @@ export function loginAlerts({ isCurrent, go, strip: place }: Home): HomePart {
         rest: `${account} — ${clockTime(card.until)} 이후 자동으로 다시 확인`,
       }
     }
-    const run = () => logIn(card.storeId, stores[0])
+    const run = () => logIn(isCurrent, card.storeId, stores[0])
     return card.kind === 'two-factor'
       ? {
           key,
