@@ -54,5 +54,10 @@ export const lineText = (line: OrderLine): string => {
 }
 
 /** What the buyer cancels or sends back must not be sent with the rest of the order. */
-export const claimOf = ({ section, category }: OrderLine): string[] =>
-  section === 'claim' || FINAL_STATUS.get(category)?.tone === 'closed' ? [category] : []
+export function claimOf({ section, category, claimStatus, isPartClaim }: OrderLine): string[] {
+  if (section === 'claim' || FINAL_STATUS.get(category)?.tone === 'closed') {
+    return [isPartClaim ? `일부 ${category}` : category]
+  }
+  // The buyer waits for the other pieces.
+  return claimStatus?.endsWith('CANCEL_DONE') ? ['일부 취소완료'] : []
+}

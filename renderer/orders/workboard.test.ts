@@ -37,15 +37,16 @@ test('an order says which of its products the buyer has cancelled', async () => 
   const lines = orders.filter(({ receiverName }) => receiverName === '성춘향')
   const cancelled = { productOrderStatus: 'CANCELED', section: 'done', category: '취소완료' } as const
   Object.assign(lines[1]!, cancelled)
+  Object.assign(lines[2]!, { claimStatus: 'CANCEL_DONE', isPartClaim: true })
   const screen = await stage.open({ backend })
   await screen.sees('성춘향')
   await screen.page.evaluate(`[...document.querySelectorAll('.order-row')]
     .find((row) => row.innerText.includes('성춘향')).querySelector('.expand').click()`)
-  const said = `[...document.querySelectorAll('.product-order-row')].map((row) => row.innerText.includes('취소완료'))`
-  await expect.poll(() => screen.page.evaluate(said)).toEqual(lines.map((_, index) => index === 1))
+  const said = `[...document.querySelectorAll('.product-order-row')].map((row) => row.innerText.match(/(일부 )?취소완료/)?.[0] ?? null)`
+  await expect.poll(() => screen.page.evaluate(said)).toEqual([null, '취소완료', '일부 취소완료'])
   await screen.page.evaluate(`[...document.querySelectorAll('.order-row .name')]
     .find((name) => name.closest('tr').innerText.includes('성춘향')).click()`)
-  await screen.holds(`${detail}?.split('취소완료').length === 2`)
+  await screen.holds(`${detail}?.split('취소완료').length === 3`)
 })
 
 test('a pushed snapshot takes nothing out of the seller’s hands', async () => {
