@@ -96,6 +96,11 @@ export class MarketLane {
     await this.#wait(lease, limitMs)
   }
 
+  /** Whether a more urgent job waits, be it for the lane or for an account that this one holds. */
+  isWanted(lease: LaneLease): boolean {
+    return this.#waiters.some((waiter) => isMoreUrgent(waiter.lease, lease))
+  }
+
   release(lease: LaneLease) {
     lease.active = false
     if (this.#holder === lease) {

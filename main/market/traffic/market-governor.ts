@@ -166,6 +166,11 @@ export class MarketGovernor extends MarketAccess {
     await this.giveWay()
   }
 
+  /** Whether a more urgent job waits for the caller. It may need the caller's account, so it can't just go first. */
+  isWanted(): boolean {
+    return [...this.#current.leases].some(([market, lease]) => this.#lanes[market].isWanted(lease))
+  }
+
   /** Lets more urgent jobs go first, and waits for nothing else. Work that may take long calls it before each request. */
   giveWay(): Promise<void> {
     return this.#giveWay(this.#current)

@@ -95,6 +95,11 @@ export class CenterPage {
     return this.deps.page
   }
 
+  /** More urgent work waits for the account. */
+  get isWanted(): boolean {
+    return this.deps.governor.isWanted()
+  }
+
   get store(): CollectorStore {
     return this.deps.store
   }

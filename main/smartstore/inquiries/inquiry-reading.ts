@@ -1,5 +1,6 @@
 import { DAY, HOUR, koreanDay } from '../../../shared/base/time'
 import type { CollectorStore } from '../../../shared/stores/store-record'
+import type { MayGoOn } from '../../market/center/in-turns'
 import type { ReadInquiry } from '../../market/market-inquiries'
 import type { CenterPage } from '../center/center-page'
 import { ask, customerList, productList, readDetail, recordIn, replies, rowsIn } from './inquiry-requests'
@@ -50,13 +51,13 @@ export class InquiryReading {
   }
 
   /** Reads for as long as it may, and returns whether that was all. */
-  async goOn(page: CenterPage, mayGoOn: () => boolean): Promise<boolean> {
+  async goOn(page: CenterPage, mayGoOn: MayGoOn): Promise<boolean> {
     // What is read one by one takes minutes, so it follows the whole list: a question that is answered meanwhile would
     // move another one to the page before, where nobody looks again.
     this.#listed ??= await this.#list(page)
     for (const [key, listed] of this.#listed) {
       if (this.#found.has(key)) continue
-      if (!mayGoOn()) return false
+      if (!mayGoOn(page.isWanted)) return false
       // oxlint-disable-next-line no-await-in-loop -- one request after another
       this.#add(key, listed, await this.#more(page, key, listed))
     }

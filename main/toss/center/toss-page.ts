@@ -62,6 +62,11 @@ export class TossPage {
     return this.deps.store
   }
 
+  /** More urgent work waits for the account. */
+  get isWanted(): boolean {
+    return this.deps.governor.isWanted()
+  }
+
   /** The number of the store's shop. */
   get merchantId(): number {
     return this.deps.store.merchantId

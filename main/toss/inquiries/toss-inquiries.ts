@@ -97,7 +97,7 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
           signal.throwIfAborted()
           // A new message would have moved it to the top.
           if (old >= OLD_CHATS && this.#quiet.has(room.roomId)) continue
-          if (!mayGoOn()) return false
+          if (!mayGoOn(page.isWanted)) return false
           // oxlint-disable-next-line no-await-in-loop -- one chat after another
           const messages = await readMessages(page, room)
           waiting.delete(room)
