@@ -66,6 +66,12 @@ test.each<[string, () => unknown, string[]]>([
   expect(judged(true)).toEqual(expected.filter((text) => grave.includes(text)))
 })
 
+function choose(bought: string, ordered: string) {
+  const [product] = world.warehouse.purchases.at(-1)?.products ?? []
+  product?.itemOptionInfo.optionAttributes.push({ name: '색상', value: bought })
+  order.option = `색상: ${ordered}`
+}
+
 test.each<[string, () => unknown, string[]]>([
   ['as it was ordered', () => buy(), []],
   [
@@ -73,7 +79,7 @@ test.each<[string, () => unknown, string[]]>([
     () => (order.purchase.buyer = { ...buyer(), door: '1호' }),
     ['sent to somebody else'],
   ],
-  ['of another colour', () => (order.option = '색상: 그레이'), ['another option than was chosen']],
+  ['of another colour', () => choose('화이트', '그레이'), ['another option than was chosen']],
   ['too dear', () => (order.goods = { ...order.goods, price: 100 }), ['bought at a loss']],
   ['for nobody', () => (order.purchase.orderNo = '1'), ['bought for no order']],
 ])('a purchase: %s', (_, change, expected) => {
