@@ -16,6 +16,7 @@ import type {
 } from '../../../shared/ownerclan/order-results'
 import type { OwnerclanItem } from '../../../shared/ownerclan/purchase-record'
 import { codeOf } from '../../base/errors'
+import type { Clock } from '../../base/clock'
 import type { OwnerclanClient } from '../client'
 import { createPurchaseIds } from './duplicates'
 import {
@@ -59,6 +60,7 @@ const uncertain = (cause?: unknown) =>
 export interface OrderingDeps extends OrderContextDeps {
   /** `ownerclan-order-journal.json` in the data folder. */
   journalFile: string
+  clock: Pick<Clock, 'now' | 'sleep'>
   client: OwnerclanClient
   /** Collects the store again soon. */
   refresh: (storeId: string) => void

@@ -29,8 +29,8 @@ interface Bought {
   /** Each of our lines is a purchase of its own. */
   split?: true
   packed?: true
-  /** The answer to our cancellation. */
-  lost?: true
+  /** The list shows new purchases late, and the answer to our cancellation is lost. */
+  slow?: true
   /** What has become of our purchases. */
   left: string[]
   told?: string
@@ -40,10 +40,10 @@ test.each<Bought>([
   { what: 'another product', item: 'W3K7M02', left: ['paid'] },
   { what: 'one of our two purchases', item: 'W0A1B2E', split: true, left: ['cancelled', 'paid'] },
   { what: 'a part of our purchase', item: 'W0A1B2E', left: ['paid'], told: '오너클랜에서 취소하세요' },
-  { what: 'the same', lost: true, left: ['cancelled'], told: '이미 오너클랜에 발주된 상품주문입니다.' },
+  { what: 'the same', slow: true, left: ['cancelled'], told: '이미 오너클랜에 발주된 상품주문입니다.' },
   { what: 'the same, and ours is packed already', packed: true, left: ['preparing'], told: '주문 OC1002' },
 ])('somebody else buys $what at the same moment', async (bought) => {
-  const { what: _, when = 'before', item, split, packed, lost, left, told } = bought
+  const { what: _, when = 'before', item, split, packed, slow, left, told } = bought
   const { ordering, order, sheet } = shop()
   if (split) warehouse.item('W0A1B2C').sender = 'other'
   const others = new Set<unknown>()
@@ -57,7 +57,11 @@ test.each<Bought>([
   const own = () => warehouse.purchases.filter((purchase) => !others.has(purchase))
   const pack = () => own().forEach((purchase) => warehouse.advance(purchase, 'preparing'))
   if (packed) api.fail('POST /v1/graphql CancelOrder', { before: pack })
-  if (lost) api.fail('POST /v1/graphql CancelOrder', { carriedOut: true, ending: 'dropped' })
+  if (slow) {
+    const withoutNew = ({ data }: any) => void (data.allOrders.edges = [])
+    api.fail('POST /v1/graphql allOrders', { skip: 1, times: 1, change: withoutNew })
+    api.fail('POST /v1/graphql CancelOrder', { carriedOut: true, ending: 'dropped' })
+  }
   const placing = ordering.place(order)
   if (told) await expect(placing).rejects.toThrow(told)
   const rest = told ? [] : (await placing).purchaseIds

@@ -1,12 +1,18 @@
+import { SECOND } from '../../../shared/base/time'
 import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
 import type { OwnerclanOrder } from '../../../shared/ownerclan/purchase-record'
 import { ownerclanCreatedAt, purchaseIdOf } from '../../../shared/ownerclan/purchases'
+import type { Clock } from '../../base/clock'
 import type { OwnerclanClient } from '../client'
 import { namesOrder } from './duplicates'
 import type { OrderContext } from './order-context'
 import { alreadyPlaced, type PurchaseCheck } from './purchase-check'
 
+/** How often the list is read until it has what was just bought. */
+const READINGS = 3
+
 interface SecondPurchaseDeps {
+  clock: Pick<Clock, 'sleep'>
   client: Pick<OwnerclanClient, 'cancelOrder' | 'getOrderState'>
   check: PurchaseCheck
 }
@@ -24,16 +30,8 @@ export class SecondPurchase {
    * throws when that is nothing, or when a person has to put it right.
    */
   async takeBack(context: OrderContext, own: readonly string[], checkedAt: number): Promise<string[]> {
-    const { check } = this.deps
-    // Without the list, the next collection shows what was bought twice, and the seller is told.
-    const { orders } = await check.read(context, checkedAt).catch(() => ({ orders: [] }))
-    const numbers = [context.orderNo, ...context.productOrderNos]
-    const live = orders.filter(
-      (purchase) =>
-        !purchase.status?.startsWith('cancel') && numbers.some((number) => namesOrder(purchase, number)),
-    )
     const isOwn = (purchase: OwnerclanOrder) => own.includes(idOf(purchase))
-    if (live.filter(isOwn).length < own.length) return [...own]
+    const live = await this.#listed(context, own, checkedAt)
     const gone = new Set<string>()
     for (const purchase of live.filter(isOwn)) {
       const earlier = live.filter((other) => !isOwn(other) && isBefore(other, purchase))
@@ -44,12 +42,33 @@ export class SecondPurchase {
       gone.add(idOf(purchase))
     }
     if (gone.size === 0) return [...own]
-    check.record(
+    this.deps.check.record(
       context,
       live.filter((purchase) => !gone.has(idOf(purchase))),
     )
     if (gone.size === own.length) throw alreadyPlaced()
     return own.filter((id) => !gone.has(id))
+  }
+
+  /**
+   * All purchases for the order, once our own are among them: then those that were made before are, too. Returns none when
+   * the list can't be read. The next collection shows what was bought twice, and the seller is told.
+   */
+  async #listed(context: OrderContext, own: readonly string[], checkedAt: number): Promise<OwnerclanOrder[]> {
+    const numbers = [context.orderNo, ...context.productOrderNos]
+    for (let reading = 1; reading <= READINGS; reading++) {
+      /* oxlint-disable no-await-in-loop -- one after the other */
+      if (reading > 1) await this.deps.clock.sleep(SECOND)
+      const list = await this.deps.check.read(context, checkedAt).catch(() => undefined)
+      /* oxlint-enable no-await-in-loop */
+      if (list === undefined) break
+      const live = list.orders.filter(
+        (purchase) =>
+          !purchase.status?.startsWith('cancel') && numbers.some((number) => namesOrder(purchase, number)),
+      )
+      if (own.every((id) => live.some((purchase) => idOf(purchase) === id))) return live
+    }
+    return []
   }
 
   async #cancel({ token }: OrderContext, id: string): Promise<boolean> {
