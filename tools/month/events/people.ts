@@ -31,6 +31,7 @@ export function planPeople(plan: Plan, world: World, seller: Seller, colleague: 
     plan(dice.whole(2, 12) * HOUR + dice.whole(0, 59) * MINUTE, () => buyByHand(world))
     plan(dice.whole(1, 15) * HOUR + dice.whole(0, 59) * MINUTE, () => buyTogether(world, colleague))
     plan(dice.whole(1, 15) * HOUR + dice.whole(0, 59) * MINUTE, () => pressPurchase(world, seller))
+    plan(dice.whole(1, 15) * HOUR + dice.whole(0, 59) * MINUTE, () => pressCancellation(seller))
   }
 }
 
@@ -125,7 +126,14 @@ async function pressPurchase(world: World, seller: Seller) {
   const open = orders.of(accountId).filter((line) => line.purchase === purchase && line.claim === undefined)
   const numbers = open.map(({ productOrderNo }) => productOrderNo)
   world.pressed.add(orderNo)
+  // When it fails, the seller means to press again, and forgets it.
   await seller.does('actions:placeOwnerclanOrder', storeId, orderNo, numbers)
-  // Whoever is told that it has not worked takes care of the order.
-  if (world.warehouse.boughtFor(orderNo).length === 0) world.byHand.add(orderNo)
+}
+
+/** The seller does not wait for that either. */
+async function pressCancellation(seller: Seller) {
+  if (!seller.isAtWork) return
+  const { orders = [] } = (await seller.does('orders:get')) ?? {}
+  const wished = orders.find((line: OrderLine) => line.claimStatus === 'CANCEL_REQUEST')
+  if (wished) await seller.does('actions:approveCancel', wished.storeId, [wished.productOrderNo])
 }

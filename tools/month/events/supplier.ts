@@ -35,8 +35,10 @@ function send({ warehouse, dice, history, time }: World, hour: number) {
       warehouse.advance(purchase, luck < 0.12 ? 'cancelled' : 'shipped')
       tell(purchase, purchase.status)
     } else if (status === 'cancelRequested') {
-      warehouse.advance(purchase, 'cancelled')
-      tell(purchase, 'agrees to cancel')
+      // Some have been packed already.
+      const isLate = dice.roll() < 0.2
+      warehouse.advance(purchase, isLate ? 'preparing' : 'cancelled')
+      tell(purchase, isLate ? 'refuses to cancel' : 'agrees to cancel')
     }
   }
 }
