@@ -34,7 +34,7 @@ export class HomeData {
   selectedStore = ''
   readonly #connections = new Map<string, LoginStatus>()
   readonly #listeners: DataListener[] = []
-  /** The list of stores that was requested at the start, until the stores page takes it. */
+  /** The list of stores that was requested at the start, until the stores page takes it or something newer is known. */
   #firstList?: Promise<IpcResult<StoreListRow[]>>
   /** There is a newer list than the one requested at the start. */
   #hasNewerList = false
@@ -123,6 +123,7 @@ export class HomeData {
   #takeNewList(rows: readonly StoreListRow[]) {
     // The answer to an earlier request may still be on its way.
     this.#hasNewerList = true
+    this.#firstList = undefined
     this.#takeList(rows)
   }
 
@@ -150,6 +151,7 @@ export class HomeData {
   changeStores(change: (row: StoreListRow) => Partial<StoreListRow>) {
     const next = this.stores.map((row) => ({ ...row, ...change(row) }))
     if (JSON.stringify(next) === JSON.stringify(this.stores)) return
+    this.#firstList = undefined
     this.stores = next
     this.tell('stores')
   }

@@ -57,6 +57,16 @@ test('the page follows each new list: after a failure, and after changes on anot
   await screen.holds(shown('새벽시장'))
 })
 
+test('the first visit does not bring back what the stores were at the start', async () => {
+  const screen = await stage.open()
+  await screen.sees('절전 방지')
+  screen.backend.stores = screen.backend.stores.filter(({ title }) => title !== '은하잡화')
+  await screen.tell('stores', 'onUpdated', screen.backend.stores)
+  await screen.press('스토어')
+  await screen.holds(shown('달토끼상점'))
+  expect(await screen.text()).not.toContain('은하잡화')
+})
+
 test('a store is deleted only by its exact name; a refusal keeps the dialog', async () => {
   const screen = await stage.open({ backend: someBackend({ stores: 1 }) })
   await screen.press('스토어')
