@@ -57,10 +57,11 @@ export class ProductJudge {
 
   /** Those that Toss has refused are corrected, or taken off. What has sold stays as it is. */
   *#findRefused(shop: Shop): Generator<Finding> {
-    const sold = new Set(shop.orders.of(shop.accountId).map(({ goods }) => goods.productNo))
+    // Also under a code that the seller gave it.
+    const sold = new Set(shop.orders.of(shop.accountId).map(({ goods }) => goods.code.replace(/^QV_/, '')))
     for (const { id, form, inspection } of this.world.toss.products.of(shop.accountId)) {
       const { productManagementCode: code } = form
-      if (inspection !== 'REJECTED' || !OUR_CODE.test(code) || sold.has(String(id))) continue
+      if (inspection !== 'REJECTED' || !OUR_CODE.test(code) || sold.has(code.slice(3))) continue
       yield fault(shop, `leaves ${code} refused`, 6 * HOUR, [String(id), code])
     }
   }
