@@ -1,6 +1,6 @@
 import { recordOf } from '../../../shared/base/checks'
-import { DAY } from '../../../shared/base/time'
 import type { OrderLine, OrderSheet, OrderSheetProduct } from '../../../shared/orders/order-line'
+import { isOverdue } from '../../../shared/orders/order-view'
 import { orderRanges } from '../../../shared/orders/reading/day-ranges'
 import { orderCounts } from '../../../shared/orders/reading/order-counts'
 import { OrderSheets } from '../../../shared/orders/reading/order-sheets'
@@ -247,11 +247,10 @@ const soldIn = ({ sellerProductCode, productOrderStatus, isPartClaim }: OrderLin
     ? []
     : [sellerProductCode]
 
-/** The office names the day on which goods must leave, not the hour. */
 const isLate =
   (now: number) =>
-  ({ productOrderStatus, section, dispatchDueAt }: OrderLine): boolean =>
-    productOrderStatus === 'PAYED' && section !== 'claim' && now - (dispatchDueAt ?? now) >= DAY
+  (line: OrderLine): boolean =>
+    line.productOrderStatus === 'PAYED' && line.section !== 'claim' && isOverdue(line, now)
 
 const CLAIM_COUNTS = `${APIS}/my11st/seller/claim/counts`
 
