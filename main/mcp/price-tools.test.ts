@@ -293,6 +293,24 @@ test('costs are told for every asked product', async () => {
   })
 })
 
+test('many options leave an answer that an agent can read, with the outcome of every product', async () => {
+  const options = Array.from({ length: 120 }, (_, index) => ({
+    optionCode: `W000001_${index}`,
+    name: `색상 ${index} / 사이즈 특대`,
+    from: 8000,
+    to: 9000,
+  }))
+  const { source } = someCenter([], {
+    setPrices: async (_store, productCode) => ({ productCode, state: 'applied', options }),
+  })
+  const items = Array.from({ length: 10 }, (_, index) => ({ productCode: `W00000${index}`, price: 9000 }))
+  const { value } = await callTool({ source }, 'update_prices', { store: 'n1', items })
+  expect(JSON.stringify(value).length).toBeLessThan(26_000)
+  expect(value).toMatchObject({
+    results: items.map(() => ({ state: 'applied', moreOptions: expect.any(Number) })),
+  })
+})
+
 const candidate = (productCode: string, targetSalePrice: number): WinnerCandidate => ({
   itemId: 1,
   productId: 2,

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { readable, withReadableOptions } from '../../shared/mcp/view-forms'
 import type { PreparedProduct } from '../../shared/products/prepared-product'
 import { ocCost, PRICE_FEE_ESTIMATES } from '../../shared/products/product-margin'
 import { normalizeProductCode } from '../../shared/products/seller-code'
@@ -53,7 +54,7 @@ export const priceTools: Tool[] = [
   tool({
     name: 'get_product_costs',
     description:
-      '상품코드로 오너클랜 원가(옵션가), 오너클랜 배송비, 판매 상태를 상품 DB 에서 읽습니다. price(배송비를 뺀 고객 판매가)를 주면 자동 발주와 같은 공식으로 마진율과 하한 미달 여부(belowMinMargin)도 줍니다. 매출과 원가 모두 배송비를 빼고, 마켓 수수료는 예상값입니다. 모든 마켓에서 씁니다.',
+      '상품코드로 오너클랜 원가(옵션가), 오너클랜 배송비, 판매 상태를 상품 DB 에서 읽습니다. price(배송비를 뺀 고객 판매가)를 주면 자동 발주와 같은 공식으로 마진율과 하한 미달 여부(belowMinMargin)도 줍니다. 매출과 원가 모두 배송비를 빼고, 마켓 수수료는 예상값입니다. 모든 마켓에서 씁니다. 답에 moreOptions 가 있으면 그만큼 옵션이 빠진 것이니 그 상품만 다시 조회하세요.',
     hints: readOnly,
     arguments: {
       store,
@@ -74,7 +75,7 @@ export const priceTools: Tool[] = [
         marketplace,
         minMarginRate: floor,
         feeEstimates: PRICE_FEE_ESTIMATES[marketplace],
-        items: items.map((item) => costOf(item, products, found, floor)),
+        items: withReadableOptions(items.map((item) => costOf(item, products, found, floor))),
       }
     },
   }),
@@ -103,17 +104,22 @@ async function winnersOf(source: McpDataSource, tossStore: ProductStore, asked: 
       for (const [code, product] of await productsByCode(source, codes)) products.set(code, product)
       return batch.map(isWorthwhile)
     })
+    const all = candidates.map((candidate) => ({
+      ...candidate,
+      ocStatus: products.get(candidate.productCode)?.status ?? 'not_found',
+      marginNow: marginOf(candidate, candidate.salePrice),
+      marginAtTarget: marginOf(candidate, candidate.targetSalePrice),
+    }))
+    const shown = readable(all)
     return {
       storeId,
       title,
       minMarginRate: floor,
       ...list,
-      candidates: candidates.map((candidate) => ({
-        ...candidate,
-        ocStatus: products.get(candidate.productCode)?.status ?? 'not_found',
-        marginNow: marginOf(candidate, candidate.salePrice),
-        marginAtTarget: marginOf(candidate, candidate.targetSalePrice),
-      })),
+      candidates: shown,
+      ...(shown.length < all.length && {
+        notShown: `답이 길어 ${all.length - shown.length}개를 뺐습니다. 이 옵션들의 가격을 바꾼 뒤 다시 조회하세요`,
+      }),
     }
   } catch (error) {
     return { storeId, title, error: messageOf(error, '위너가 후보를 가져오지 못했습니다.') }

@@ -84,6 +84,22 @@ export function readable<Item>(items: readonly Item[], room = LONGEST): Item[] {
   return items.slice(0, tooMany === -1 ? undefined : Math.max(1, tooMany))
 }
 
+/**
+ * Shortens the options of products, so that all of them fit. `moreOptions` tells how many are missing: an agent can ask for
+ * that product alone.
+ */
+export function withReadableOptions(products: readonly object[]): object[] {
+  const others = JSON.stringify(products.map((product) => ({ ...product, options: undefined }))).length
+  const room = (LONGEST - others) / products.length
+  return products.map((product) => {
+    const options: unknown[] = 'options' in product && Array.isArray(product.options) ? product.options : []
+    const shown = readable(options, room)
+    return shown.length === options.length
+      ? product
+      : { ...product, options: shown, moreOptions: options.length - shown.length }
+  })
+}
+
 interface StoresView {
   stores: readonly { storeId: string; title: string }[]
 }
