@@ -90,9 +90,10 @@ export class AccountLogins<Slot extends NumberedSlot> {
     const { slots } = accounts
     const present = slots.get(storeId)
     const slot = present === undefined || this.#isOthers(present, storeId) ? slots.create() : present
-    const wasLoggedIn = this.#isLoggedIn(slot)
     slots.prefer(storeId, slot)
-    const status = await this.#login(slot, { title, storeId, auto, shown })
+    const login = this.#login(slot, { title, storeId, auto, shown })
+    const window = this.#windows.get(slot.slotId)
+    const status = await login
     if (isConfirmed(status)) {
       this.#lastSlots.set(storeId, slot)
       const isLeft = present !== undefined && present !== slot && slots.stores(present).length === 0
@@ -102,10 +103,9 @@ export class AccountLogins<Slot extends NumberedSlot> {
       const isBack = present !== undefined && slots.all.includes(present) && slots.get(storeId) === undefined
       if (isBack) slots.prefer(storeId, present)
     }
-    // The account has lost the store, and its window has closed before anybody could log in to another one.
-    if (status.state === 'wrong-account' && wasLoggedIn && !auto)
-      return this.openLogin(storeId, title, { shown })
-    return status
+    // The account has lost the store. The next window is for another one.
+    const isLost = status.state === 'wrong-account' && slot === present && window?.endedAtOnce === true
+    return isLost && !auto ? this.openLogin(storeId, title, { shown }) : status
   }
 
   /**

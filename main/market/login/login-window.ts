@@ -45,6 +45,7 @@ export abstract class LoginWindow {
   readonly #shown = new Emitter()
   #resolve: (status: LoginStatus) => void = () => {}
   #ended = false
+  #endedAtOnce = false
 
   protected constructor(private readonly parts: LoginWindowParts) {
     const { window, popups, auto } = parts
@@ -92,6 +93,11 @@ export abstract class LoginWindow {
     return !this.parts.window.isDestroyed()
   }
 
+  /** An account was logged in already, so that nobody could log in to another one. */
+  get endedAtOnce(): boolean {
+    return this.#endedAtOnce
+  }
+
   state(): LoginWindowState {
     const { slotId, storeId } = this.parts
     const twoFactor = this.watch.onTwoFactor() || this.run?.awaitingPerson === true
@@ -109,6 +115,7 @@ export abstract class LoginWindow {
   protected stop(state: LoginState): boolean {
     if (this.#ended) return false
     this.#ended = true
+    this.#endedAtOnce = this.isOpen() && this.watch.snapshot().checks === 1
     this.watch.stop(state)
     if (state === 'logged-in') this.run?.succeed()
     this.run?.dispose()

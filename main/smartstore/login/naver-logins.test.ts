@@ -246,6 +246,20 @@ test("another account's login ends the window, keeps nothing of it, and says wha
   expect(await session.checkStatus(home.storeId)).toMatchObject({ state: 'logged-in' })
 })
 
+test('who opens the login of a store that has moved to another account can log in there', async () => {
+  const before = session.openLogin(living.storeId, living.title)
+  await logInByHand(windows[0]!, hanaNaver)
+  await before
+  const [old, next] = [account(hanaNaver.naverId), account(doriNaver.naverId)]
+  next.channels.push(old.channels.pop()!)
+  const moved = session.openLogin(camping.storeId, camping.title)
+  await until(() => windows.length === 3, 'the login of another account is open')
+  await logInByHand(windows[2]!, doriNaver)
+  expect(await moved).toMatchObject({ state: 'logged-in' })
+  expect(await session.checkStatus(living.storeId)).toMatchObject({ state: 'logged-in' })
+  old.channels.push(next.channels.pop()!)
+})
+
 test('two windows in which the accounts were mixed up save no account for the wrong store', async () => {
   const logins = [living, home].map(({ storeId, title }) => session.openLogin(storeId, title))
   await until(() => windows.length === 2)

@@ -64,6 +64,7 @@ export class NaverLogins {
     if (cooldown) {
       return { state: 'error', message: cooldownMessage('smartstore', cooldown), unsent: true }
     }
+    const hadSlot = accounts.slots.get(storeId) !== undefined
     const credential = credentials.getSmartstoreCredential(storeId)
     const opening = this.#openForStore(storeId, { title, storeId, credential, auto }).finally(() =>
       this.#opening.delete(storeId),
@@ -71,7 +72,10 @@ export class NaverLogins {
     this.#opening.set(storeId, opening)
     const window = await opening
     if (shown) window.whenShown(shown)
-    return window.result
+    const status = await window.result
+    // The account has lost the store. The next window is for another one.
+    const isLost = status.state === 'wrong-account' && hadSlot && window.endedAtOnce
+    return isLost && !auto ? this.openLogin(storeId, title, { shown }) : status
   }
 
   endLogins() {
