@@ -19,6 +19,7 @@ import type { AskedTask, ProductEdits, TaskObstacle } from '../../market/product
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
 import { CENTER } from '../hosts'
+import { TossRequestError } from '../toss-error'
 import { type SaleProofDeps, tossSaleProof } from './deletion'
 import { TossInspectionPendingError } from './inspection-pending'
 import {
@@ -178,8 +179,11 @@ export const isOffSale = ({
 }: Pick<TossProductDetail, 'productInfo' | 'items'>): boolean =>
   productInfo.isHide === true || (items.length > 0 && items.every(({ isHide }) => isHide === true))
 
-/** Toss refuses every change of such a product, but lets its items be hidden. */
-const isUnchangeable = (error: unknown) => isRefusal(error) || codeOf(error) === 'TOSS_NO_THUMBNAIL'
+/** Toss refuses every change of such a product, or breaks down over it, but lets its items be hidden. */
+const isUnchangeable = (error: unknown) =>
+  isRefusal(error) ||
+  codeOf(error) === 'TOSS_NO_THUMBNAIL' ||
+  (error instanceof TossRequestError && error.status >= 500)
 
 /** The ids of the items that were on sale and must not be any more. */
 const soldOutItems = ({ items }: Pick<TossProductDetail, 'items'>, wanted: readonly TossDetailItem[]) =>
