@@ -108,6 +108,8 @@ export function openWorld(seed: number, time: SimulatedTime, log: (line: string)
     sites: [...backend.sites, ...ownerclan.sites, ...smartstore.sites, ...toss.sites, ...st11.sites],
     /** Orders that somebody has taken over from the application. */
     byHand: new Set<string>(),
+    /** Products whose sale the seller has ended in a center: the store's id and their number. */
+    ended: new Set<string>(),
     /** Orders that a person has bought in the application. */
     pressed: new Set<string>(),
     /** For what was bought by hand: the order that it is for. */

@@ -317,21 +317,24 @@ test('options are found by the codes of the supplier', async () => {
   expect(stocksOf(shown.product)).toEqual([100, 0])
 })
 
-test.each([400, 500])('a sold-out option goes off sale although every change fails with %i', async (status) => {
-  const shown = stock(['빨강', '파랑'])
-  const option = { key: '2', attributes: [] }
-  setup.api.fail(UPDATE, { status, body: refusal })
-  expect(await edits.zeroOptions(storeId, shown.id, [option])).toMatchObject({ unmatched: [] })
-  expect(shown.product.items.map(({ isHide }) => isHide)).toEqual([false, true])
-  const soldOut = oc([['1', 10_000, 0, '빨강'], BLUE])
-  await expect(sync(shown, soldOut)).rejects.toMatchObject({ status })
-  expect(shown.product.items.map(({ isHide }) => isHide)).toEqual([true, true])
-  // They come back with the supplier when the product can be changed again.
-  setup.api.clearFailures()
-  await sync(shown, oc([RED, BLUE]))
-  expect(shown.product.items.map(({ isHide }) => isHide)).toEqual([false, false])
+test.each([400, 500])(
+  'a sold-out option goes off sale although every change fails with %i',
+  async (status) => {
+    const shown = stock(['빨강', '파랑'])
+    const option = { key: '2', attributes: [] }
+    setup.api.fail(UPDATE, { status, body: refusal })
+    expect(await edits.zeroOptions(storeId, shown.id, [option])).toMatchObject({ unmatched: [] })
+    expect(shown.product.items.map(({ isHide }) => isHide)).toEqual([false, true])
+    const soldOut = oc([['1', 10_000, 0, '빨강'], BLUE])
+    await expect(sync(shown, soldOut)).rejects.toMatchObject({ status })
+    expect(shown.product.items.map(({ isHide }) => isHide)).toEqual([true, true])
+    // They come back with the supplier when the product can be changed again.
+    setup.api.clearFailures()
+    await sync(shown, oc([RED, BLUE]))
+    expect(shown.product.items.map(({ isHide }) => isHide)).toEqual([false, false])
 
-  shown.product.thumbnails = []
-  await edits.zeroOptions(storeId, shown.id, [option])
-  expect(shown.product.items[1]).toMatchObject({ isHide: true })
-})
+    shown.product.thumbnails = []
+    await edits.zeroOptions(storeId, shown.id, [option])
+    expect(shown.product.items[1]).toMatchObject({ isHide: true })
+  },
+)

@@ -48,7 +48,7 @@ const tell = ({ backend, history }: World, type: string, { key }: Item, what: st
   history.add(`supplier: ${key} ${what}`)
 }
 
-function sellOut(world: World, item: Item, backMs: number) {
+export function sellOut(world: World, item: Item, backMs: number) {
   if (item.status !== 'available') return
   const turn = (status: Item['status'], type: string) => {
     item.status = status

@@ -39,6 +39,10 @@ export class ProductJudge {
         yield fault(shop, 'runs empty', 24 * HOUR, ['supplier:', shop.accountId])
       }
       yield* faultsOf(shop, [...listings.values()].filter(isOurs))
+      for (const { productNo, code, state } of listings.values()) {
+        if (state !== 'on sale' || !this.world.ended.has(`${shop.storeId} ${productNo}`)) continue
+        yield fault(shop, `sells ${code} again, which the seller has ended`, 0, [productNo, code])
+      }
       if (shop.market === 'st11') yield* this.#findIncomplete(shop)
       if (shop.market === 'toss') yield* this.#findRefused(shop)
     }
@@ -83,6 +87,7 @@ export class ProductJudge {
     const orders = shop.orders.of(shop.accountId).filter(({ status }) => status !== 'CANCELED')
     const sold = new Set(orders.map(({ goods }) => goods.productNo))
     for (const { productNo, code, item } of gone) {
+      if (this.world.ended.has(`${shop.storeId} ${productNo}`)) continue
       this.world.history.add(`${shop.title} lost its product ${productNo} ${code}`)
       const words = [productNo, code, ...(item ? [item.key] : [])]
       const { status, since = 0 } = this.#states.get(item?.key ?? '') ?? {}
