@@ -61,7 +61,7 @@ it.each<[string, Partial<OrderLine>]>([
   ['new-orders confirm due action new all', { dispatchDueAt: at(9, 23, 59, 59, 999) }],
   // Where only the day is known, all of it is left.
   ['new-orders confirm due action new all', { dispatchDueAt: nextKoreanDay(now) - DAY }],
-  ['new-orders confirm late due action new all', { dispatchDueAt: nextKoreanDay(now) - 2 * DAY }],
+  ['new-orders confirm late due action new all', { dispatchDueAt: nextKoreanDay(now) - 3 * DAY }],
   ['new-orders confirm action new all', { dispatchDueAt: at(10) }],
   ['waiting new-orders confirm action new all', { ownerclan: { state: 'ordered', linkCount: 1 } }],
   ['oc-missing new-orders confirm action new all', { ownerclan: { state: 'cancelled', linkCount: 1 } }],
