@@ -32,16 +32,23 @@ export async function findStore({ productStores }: McpDataSource, key: string): 
 }
 
 /**
- * The id of a store that was collected. An agent that names it wrongly would take the empty answer for a store without
+ * The id of a store whose data we have. An agent that names it wrongly would take the empty answer for a store without
  * orders.
  */
 export function collectedStoreId({ orders, storeMeta }: McpDataSource, key: string): string {
-  const stores = orders().stores.map(({ storeId, title }) => {
-    const { marketplaceType: marketplace } = storeMeta(storeId)
-    return { storeId, title, marketplace }
-  })
-  // Before the first collection the answer says that nothing is known.
-  return key.trim() === '' || stores.length === 0 ? key.trim() : theStore(stores, key).storeId
+  const { stores, collectedAt } = orders()
+  const id = key.trim()
+  // The answer itself says that nothing was collected yet.
+  if (id === '' || stores.length === 0 || storeMeta(id).marketplaceType !== undefined) return id
+  const named = stores.map(({ storeId, title }) => ({
+    storeId,
+    title,
+    marketplace: storeMeta(storeId).marketplaceType,
+  }))
+  // After the start the stores come one after another.
+  if (collectedAt === undefined && !named.some(({ title }) => looseTitle(title) === looseTitle(key)))
+    throw new Error(`'${key}' 스토어는 아직 수집하지 않았습니다. 잠시 후 다시 조회하세요.`)
+  return theStore(named, key).storeId
 }
 
 /** Reading harms nothing, so a name may mean several stores. */

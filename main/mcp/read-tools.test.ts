@@ -46,7 +46,8 @@ test('a store may be named by its title, and an unknown one has no empty list', 
     { storeId: 'u', title: '별토끼', state: 'ok' as const },
   ]
   const orders = [someLine({ storeId: 's', orderNo: '1' }), someLine({ storeId: 't', orderNo: '2' })]
-  const use = { source: someSource({ orders: () => snapshot({ stores, orders }) }) }
+  let collectedAt: number | undefined = 1
+  const use = { source: someSource({ orders: () => snapshot({ stores, orders, collectedAt }) }) }
   expect((await callTool(use, 'list_orders', { storeId: '달토끼상점' })).value).toMatchObject({ total: 1 })
   expect((await callTool(use, 'get_order', { storeId: 't', orderNo: '2' })).value).toMatchObject({
     orderNo: '2',
@@ -57,6 +58,8 @@ test('a store may be named by its title, and an unknown one has no empty list', 
   ]) {
     expect((await callTool(use, 'list_todo', { storeId })).refusal).toContain(reason)
   }
+  collectedAt = undefined
+  expect((await callTool(use, 'list_todo', { storeId: '해토끼' })).refusal).toContain('아직 수집하지')
 })
 
 test('twenty orders fit into what agents read at once', async () => {
