@@ -63,18 +63,20 @@ export class Journal<Row extends object> {
    */
   recover(): Readonly<Row>[] {
     const { keyOf, repair } = this.options
-    const left = new Map(this.#rows)
+    // Made when there is something to repair: this runs every few minutes, and the rows are those of years.
+    let left: Map<string, Readonly<Row>> | undefined
     const ended: Readonly<Row>[] = []
     for (const [key, row] of this.#rows) {
       const repaired = repair(row)
       if (repaired === row) continue
+      left ??= new Map(this.#rows)
       left.delete(key)
       if (repaired === undefined) continue
       left.set(keyOf(repaired), repaired)
       ended.push(repaired)
     }
     try {
-      if (ended.length > 0 || left.size < this.#rows.size) this.#save(left)
+      if (left !== undefined) this.#save(left)
       return ended
     } catch {
       // The log hears of it, and the next run tries again.
