@@ -133,6 +133,7 @@ export function supplierDialog(group: WorkGroup): void {
   )
   const results = resultArea()
   view.body.append(products, cards.element, link, buy, external, results)
+  view.body.classList.toggle('with-bill', numbers.length > 0)
 
   const submit = view.submit('', async () => {
     const current = method
