@@ -40,7 +40,7 @@ export async function appendSheet(
   orderNo: string,
   view?: WorkDialog,
 ): Promise<void> {
-  container.append(element('p', '배송지 정보를 불러오는 중…', 'muted'))
+  container.append(element('p', '배송지 정보를 불러오는 중…', 'sheet-to-come muted'))
   const answer = await ask(kovela.orders.getSheet(storeId, orderNo))
   if (!container.isConnected) return
   container.replaceChildren()
