@@ -28,6 +28,8 @@ export class HomeData {
   orders?: OrdersSnapshot
   inquiries?: InquiriesSnapshot
   stores: readonly StoreListRow[] = []
+  /** False until the stores are known. */
+  isListed = false
   /** The answers to sent error reports that the seller hasn't read. */
   newReports = 0
   /** The store that the stores page shows; empty for none. */
@@ -129,6 +131,7 @@ export class HomeData {
 
   #takeList(rows: readonly StoreListRow[]) {
     this.stores = rows.filter(({ storeId }) => storeId)
+    this.isListed = true
     this.tell('stores')
   }
 

@@ -160,6 +160,16 @@ test('a seller without a store is led to adding one, after the launch question',
   expect(await screen.text()).not.toContain('코벨라 시작하기')
   await screen.press('확인')
   await screen.sees('코벨라 시작하기')
+  // Whoever looks around first finds the way back on the empty pages.
+  await screen.press('스토어 추가 시작')
+  for (const page of ['상품관리', '주문관리']) {
+    // oxlint-disable no-await-in-loop -- one page after the other
+    await screen.press(page)
+    await screen.sees('연결된 스토어가 없습니다.')
+    await screen.press('+ 스토어 추가')
+    await screen.sees('연결할 마켓을 선택하세요')
+    // oxlint-enable no-await-in-loop
+  }
 })
 
 test('a seller without a store is also led when the page hears of the list before its answer', async () => {

@@ -2,6 +2,8 @@ import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { button, element } from '../ui/elements'
 
 interface Emptiness {
+  /** Whether a store is connected, as far as is known. */
+  hasStore: boolean
   snapshot: OrdersSnapshot | undefined
   /** Whether the list shows everything that is to be done. */
   isWork: boolean
@@ -11,23 +13,26 @@ interface Emptiness {
 }
 
 /** Stands in an empty list of orders and says why it is empty. */
-export function noOrders(searchEverywhere: () => void) {
+export function noOrders(searchEverywhere: () => void, addStore: () => void) {
   const made = element('div', undefined, 'no-orders muted')
   const text = element('p')
   const everywhere = button('', searchEverywhere)
-  made.append(text, everywhere)
+  const add = button('+ 스토어 추가', addStore)
+  made.append(text, everywhere, add)
   return {
     element: made,
     explain(why: Emptiness) {
       text.textContent = textFor(why)
       everywhere.hidden = why.elsewhere === 0
       everywhere.textContent = `전체 주문에서 ${why.elsewhere}건 보기`
+      add.hidden = why.hasStore
     },
   }
 }
 
 /** The tick says that nothing is left to do, so it needs a complete reading of all stores. */
-function textFor({ snapshot, isWork, isSearch }: Emptiness): string {
+function textFor({ hasStore, snapshot, isWork, isSearch }: Emptiness): string {
+  if (!hasStore) return '연결된 스토어가 없습니다.'
   if (snapshot === undefined) return '주문을 불러오는 중…'
   const { stores, running, collectedAt } = snapshot
   if (collectedAt === undefined) {

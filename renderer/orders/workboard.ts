@@ -8,6 +8,7 @@ import {
   workCounts,
   workFilters,
 } from '../../shared/orders/workboard'
+import { isAppManaged } from '../../shared/stores/stores'
 import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
 import { inquiryChip } from '../frame/inquiry-chip'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
@@ -101,7 +102,10 @@ export function ordersPage(home: Home): HomePage {
     },
     toOrders: () => focusRow(visible[0]),
   })
-  const nothing = noOrders(() => searchAll(query))
+  const nothing = noOrders(
+    () => searchAll(query),
+    () => home.go('stores', { add: true }),
+  )
   const errors = storeErrors(() => home.go('stores'))
   const table = orderTable({
     sorting: () => sorting,
@@ -175,6 +179,7 @@ export function ordersPage(home: Home): HomePage {
     if (visible.length === 0) {
       const isSearch = query.trim() !== ''
       nothing.explain({
+        hasStore: !data.isListed || data.stores.some(isAppManaged),
         snapshot,
         isWork: selection.kind === 'work' && !groups.some(({ flags }) => flags.actionable),
         isSearch,
@@ -343,7 +348,8 @@ export function ordersPage(home: Home): HomePage {
       details.clearNotice()
       afterPress(takeNews)
     },
-    stores: () => afterPress(updateBanner),
+    // An empty list tells whether there is a store.
+    stores: () => afterPress(visible.length > 0 ? updateBanner : takeNews),
     inquiries: inquiries.showCount,
     keydown,
     end: leaveNews,

@@ -32,7 +32,12 @@ export function productsPage(home: Home): HomePage {
   }
 }
 
-function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wanted, isShown: () => boolean) {
+function openProducts(
+  { data, collect, go }: Home,
+  panel: HTMLElement,
+  wanted: Wanted,
+  isShown: () => boolean,
+) {
   let settings: ProductSettings | undefined
   let endWork = () => {}
   /** Its first empty setting gets the focus, once. */
@@ -45,12 +50,14 @@ function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wante
     select: (storeId) => selection.select(storeId),
   })
   const message = element('div')
+  const add = button('+ 스토어 추가', () => go('stores', { add: true }))
   const tabs = element('div', undefined, 'text-tabs store-tabs scroll')
   tabs.role = 'tablist'
+  tabs.hidden = true
   tabs.ariaLabel = '작업할 스토어'
   const area = element('div', undefined, 'store-work')
   area.role = 'tabpanel'
-  page.append(overview.section, message, tabs, area)
+  page.append(overview.section, message, add, tabs, area)
   panel.replaceChildren(page)
 
   const selection: StoreSelection = storeSelection(
@@ -62,7 +69,10 @@ function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wante
   )
 
   function drawOverview() {
-    if (isShown()) overview.show(workStores(data.stores), data.orders)
+    if (!isShown()) return
+    const stores = workStores(data.stores)
+    overview.show(stores, data.orders)
+    add.hidden = !data.isListed || stores.length > 0
   }
 
   function showStore(store: StoreListRow) {
