@@ -102,6 +102,7 @@ function fakeShell({
     },
     online: () => true,
     userAgent() {},
+    async windowBegun() {},
     onBrowserDied: browserDied.on,
     openAppWindow(options: AppWindowOptions): AppWindow {
       const opened = fakeWindow(options, loads)

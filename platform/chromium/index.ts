@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { createDesktop } from '../desktop'
 import { connectHost } from '../desktop/host'
 import { DesktopKeyStore } from '../desktop/key-store'
+import { blankPage } from '../desktop/service-page'
 import type { AppWindowOptions, Shell } from '../shell'
 import { ChromiumAppWindow } from './windows/app-window'
 import { ChromiumProcess } from './browser/browser-process'
@@ -42,6 +43,7 @@ export function createShell(options: ShellOptions): Shell {
   const openLikeApp = (window: AppWindowOptions) =>
     new ChromiumAppWindow(window, {
       browser,
+      blankPage: () => blankPage(dataFolder),
       openOutside: (url) => {
         desktop.openExternal(url).catch((error) => console.error('An address could not be opened.', error))
       },
@@ -73,6 +75,7 @@ export function createShell(options: ShellOptions): Shell {
     session,
     openWindow: (window) => windows.open(window),
     openHiddenPage: (partition) => windows.openHidden(partition),
+    windowBegun: () => browser.launched,
     onBrowserDied: (listener) => died.add(listener),
     openAppWindow(window) {
       const opened = openLikeApp(window)

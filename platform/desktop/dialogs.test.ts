@@ -26,7 +26,11 @@ async function ask(answer: (window: ChromiumAppWindow) => unknown) {
     programs: new DesktopPrograms(),
     blankPage: () => blankPage(setup.folder),
     openDialog(options) {
-      const window = new ChromiumAppWindow(options, { browser: setup.browser, openOutside() {} })
+      const window = new ChromiumAppWindow(options, {
+        browser: setup.browser,
+        blankPage: () => blankPage(setup.folder),
+        openOutside() {},
+      })
       windows.push(window)
       return window
     },

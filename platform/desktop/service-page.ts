@@ -85,9 +85,13 @@ export class ServicePage {
   }
 }
 
-/** Writes an empty page and returns its path. */
+/** Returns the path of an empty page. */
 export function blankPage(dataFolder: string): string {
   const file = join(dataFolder, 'blank.html')
-  writeFileSync(file, '<!doctype html><meta charset="utf-8">')
+  try {
+    writeFileSync(file, '<!doctype html><meta charset="utf-8">', { flag: 'wx' })
+  } catch {
+    // It is there already. A window must also open when the disk is full.
+  }
   return file
 }

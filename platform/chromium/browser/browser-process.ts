@@ -33,6 +33,8 @@ export class ChromiumProcess implements BrowserProcess {
   userAgent: ((version: string) => string) | undefined
   /** Empty until the first start. */
   version = ''
+  /** Settles when its program was started last. */
+  launched: Promise<unknown> = Promise.resolve()
   #running: Promise<Running> | undefined
   #closing = false
   readonly #onDied = new Listeners<[how: string]>()
@@ -121,7 +123,9 @@ export class ChromiumProcess implements BrowserProcess {
   }
 
   async #start(app?: string): Promise<Running> {
-    const started = await startBrowser({ ...this.options, userAgent: () => this.#userAgent() }, app)
+    const starting = startBrowser({ ...this.options, userAgent: () => this.#userAgent() }, app)
+    this.launched = starting.catch(() => {})
+    const started = await starting
     const { child, transport } = started
     const failed = new Promise<never>((_, reject) => {
       child.once('error', reject)

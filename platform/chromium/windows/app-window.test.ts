@@ -1,6 +1,7 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { blankPage } from '../../desktop/service-page'
 import type { Bounds } from '../../shell'
 import { ChromiumAppWindow } from './app-window'
 import { testBrowser } from '../test-browser'
@@ -46,7 +47,11 @@ const openAt = (place: Partial<Bounds>) =>
         return wish === 'loop' ? globalThis : args
       },
     },
-    { browser: setup.browser, openOutside: (url) => opened.push(url) },
+    {
+      browser: setup.browser,
+      blankPage: () => blankPage(setup.folder),
+      openOutside: (url) => opened.push(url),
+    },
   )
 
 beforeAll(async () => {

@@ -10,6 +10,8 @@ import { ChromiumWindow } from './window'
 
 export interface AppWindowParts {
   browser: ChromiumProcess
+  /** Returns the path of an empty page. */
+  blankPage(): string
   openOutside(url: string): void
 }
 
@@ -23,8 +25,6 @@ interface Present {
 /** Without this window the application ends, and right after a login to the computer everything is slow. */
 const PATIENCE_MS = 60_000
 
-/** Shown until the page has its bridge. */
-const placeholder = 'data:text/html;charset=utf-8,'
 const windowEvents: readonly WindowEvent[] = ['focus', 'show', 'resize', 'move', 'maximize', 'unmaximize']
 
 /** Returns undefined when the mouse can reach the window, else the nearest corner of the screen. */
@@ -49,6 +49,8 @@ async function bringIntoSight(page: ChromiumPage, window: ChromiumWindow): Promi
 export class ChromiumAppWindow implements AppWindow {
   #loaded: Promise<void>
   readonly #address: string
+  /** Shown until the page has its bridge. A file like the page itself, or the browser would start a second process for it. */
+  readonly #placeholder: string
   readonly #onCrashed = new Listeners()
   readonly #events = new Map<WindowEvent, Listeners>()
   #present: Present
@@ -63,6 +65,7 @@ export class ChromiumAppWindow implements AppWindow {
     const { x, y, width, height } = options.bounds
     this.#place = { x, y, width, height }
     this.#address = pathToFileURL(options.file).href
+    this.#placeholder = pathToFileURL(parts.blankPage()).href
     this.#present = this.#open(options.show)
     this.#loaded = this.#load(this.#present)
     this.#loaded.catch(() => {})
@@ -208,7 +211,7 @@ export class ChromiumAppWindow implements AppWindow {
         if (this.#present.page === page) this.#onCrashed.call()
       },
     })
-    page.beforeNavigation((url) => url.split(/[?#]/)[0] === this.#address)
+    page.beforeNavigation((url) => url === this.#placeholder || url.split(/[?#]/)[0] === this.#address)
     const bridge = this.#connect(page)
     bridge.catch(() => {})
     const window = shown ? new ChromiumWindow({ page, shown, bounds: this.#bounds() }) : undefined
@@ -229,7 +232,7 @@ export class ChromiumAppWindow implements AppWindow {
   }
 
   async #openWindow(): Promise<OpenedPage> {
-    const target = await this.parts.browser.openApp(placeholder)
+    const target = await this.parts.browser.openApp(this.#placeholder)
     return { target, targets: await this.parts.browser.targets() }
   }
 
