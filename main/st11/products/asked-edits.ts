@@ -27,6 +27,8 @@ import { ProductDetails } from './product-details'
 
 const NO_CODE = '유효한 상품코드가 아닙니다'
 const COMPLETING = '등록한 상품의 옵션과 배송 정보를 채우는 중입니다. 잠시 뒤 다시 시도하세요'
+const STUCK =
+  '11번가가 이 상품의 옵션과 배송 정보를 저장하지 못하고 있습니다. 셀러오피스에서 판매를 중지하거나 상품을 삭제하세요'
 const UNSEEN = '11번가에 변경을 보냈지만 다시 읽지 못해 반영을 확인하지 못했습니다. 셀러오피스에서 확인하세요'
 const NOT_FOUND = '11번가 센터에서 상품을 찾을 수 없습니다'
 
@@ -35,7 +37,7 @@ interface AskedEditsDeps {
   center: Pick<St11Center, 'work'>
   catalog: Pick<RegisteredProducts, 'lookup' | 'removeKey'>
   /** See `Completions`. */
-  waiting: (storeId: string, productNo: string) => unknown
+  waiting: (storeId: string, productNo: string) => 'soon' | 'stuck' | undefined
 }
 
 interface Refusal {
@@ -141,7 +143,8 @@ export class St11AskedEdits implements AskedProductEdits {
       const ids = rows.filter(({ selStatCd }) => isListed(selStatCd)).map(({ prdNo }) => String(prdNo))
       const waiting = ids.find((id) => this.deps.waiting(storeId, id) !== undefined)
       if (waiting !== undefined) {
-        return refused({ state: 'rejected', reason: COMPLETING, centerProductId: waiting })
+        const reason = this.deps.waiting(storeId, waiting) === 'stuck' ? STUCK : COMPLETING
+        return refused({ state: 'rejected', reason, centerProductId: waiting })
       }
       if (ids.length > 0) {
         const products = new ProductDetails(page, clock)

@@ -321,6 +321,8 @@ test('says why there is nothing to change, which only 11번가 knows', async () 
   // Registered on another computer.
   waiting = sell()
   expect(await answer(ITEM)).toMatchObject({ state: 'rejected', centerProductId: waiting })
+  wait = 'stuck'
+  expect(await answer(ITEM)).toMatchObject({ reason: expect.stringContaining('셀러오피스에서 판매를 중지') })
   own.pop()
   const stopped = sell(someDetail(), { selStatCd: '105' })
   expect(await answer(ITEM)).toMatchObject({
