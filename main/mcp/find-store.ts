@@ -38,8 +38,9 @@ export async function findStore({ productStores }: McpDataSource, key: string): 
 export function collectedStoreId({ orders, storeMeta }: McpDataSource, key: string): string {
   const { stores, collectedAt } = orders()
   const id = key.trim()
-  // The answer itself says that nothing was collected yet.
-  if (id === '' || stores.length === 0 || storeMeta(id).marketplaceType !== undefined) return id
+  const isKnown = stores.some(({ storeId }) => storeId === id) || storeMeta(id).marketplaceType !== undefined
+  // Before the first collection the answer itself says that nothing is known.
+  if (id === '' || stores.length === 0 || isKnown) return id
   const named = stores.map(({ storeId, title }) => ({
     storeId,
     title,
