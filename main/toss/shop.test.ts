@@ -303,7 +303,9 @@ test('what was said long ago is not read again each time', async () => {
     chats.say(chats.ask(merchantId, askedAt), 'MERCHANT', '네, 됩니다.', askedAt)
   }
   const forgotten = chats.ask(merchantId, Date.now() - 200 * DAY)
-  const inquiries = new TossInquiries({ clock: systemClock, center: setup.access.orders })
+  let late = 0
+  const clock = { now: () => Date.now() + late }
+  const inquiries = new TossInquiries({ clock, center: setup.access.orders })
   const read = async (wanted: 'open' | 'answered') => {
     setup.api.forgetCalls()
     const found = await inquiries.read(store!, wanted, new AbortController().signal)
@@ -317,7 +319,10 @@ test('what was said long ago is not read again each time', async () => {
   expect(first.rooms).toContain(forgotten.roomId)
   const old = chats.of(merchantId).at(-2)!
   chats.say(old, 'USER', '하나 더 보내 주세요.')
-  expect(await read('open')).toEqual({ rooms: [old.roomId, ...first.rooms], isQuick: true })
+  const rooms = [old.roomId, ...first.rooms]
+  expect(await read('open')).toEqual({ rooms, isQuick: true })
+  late = DAY
+  expect(await read('open')).toEqual({ rooms, isQuick: false })
 })
 
 test('the sales of a store are read up to the day that Toss has counted', async () => {

@@ -74,8 +74,8 @@ interface ReadChat {
 /** The buyers' chats in the Toss center. To read them doesn't mark them as read there. */
 export class TossInquiries implements MarketInquiries<ReadChat> {
   readonly conversations = true
-  /** The chats that waited for no answer when they were read. They stay in the list for years. */
-  readonly #quiet = new Set<number>()
+  /** When chats were read that waited for no answer. They stay in the list for years. */
+  readonly #quiet = new Map<number, number>()
 
   constructor(private readonly deps: TossInquiriesDeps) {}
 
@@ -95,8 +95,8 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
         waiting ??= await roomsOf(page, wanted)
         for (const room of waiting) {
           signal.throwIfAborted()
-          // A new message would have moved it to the top.
-          if (old >= OLD_CHATS && this.#quiet.has(room.roomId)) continue
+          // A new message would have moved it to the top. Should Toss ever order them otherwise, that is noticed in a day.
+          if (old >= OLD_CHATS && now - (this.#quiet.get(room.roomId) ?? 0) < DAY) continue
           if (!mayGoOn(page.isWanted)) return false
           // oxlint-disable-next-line no-await-in-loop -- one chat after another
           const messages = await readMessages(page, room)
@@ -109,7 +109,7 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
           }
           const inquiry = normalizeTossInquiry({ store, room, messages, now }, wanted)
           if (wanted === 'open') {
-            if (inquiry === undefined) this.#quiet.add(room.roomId)
+            if (inquiry === undefined) this.#quiet.set(room.roomId, now)
             else this.#quiet.delete(room.roomId)
           }
           if (inquiry !== undefined) found.push({ inquiry, origin: { room, lastId: lastIdOf(messages) } })
