@@ -8,6 +8,7 @@ const account = (storeId: string, title: string): LoginAlertCard => ({
   key: storeId,
   market: 'toss',
   storeId,
+  storeIds: [storeId],
   stores: [title],
 })
 
@@ -25,6 +26,8 @@ test('a button keeps the focus while other accounts come and go', async () => {
     progress: { current: 1, total: 2 },
   })
   await screen.sees('로그인 진행 중 1/2')
+  // Although its orders were read an hour ago.
+  await screen.holds(`document.querySelector('.nav-store[title^="은하잡화"]').title.endsWith('로그인 필요')`)
   expect(await screen.focused()).toBe('button 로그인 필요 · 토스 · 은하잡화 로그인')
   screen.answer({ smartstore: { login: refusing('LOGIN_FAILED', '로그인 창을 열지 못했습니다.') } })
   await screen.page.keyboard.press('Enter')
@@ -60,7 +63,14 @@ test('each kind of trouble says what it stops', async () => {
   await screen.sees('절전 방지')
   await screen.tell('loginAlerts', 'onUpdated', {
     cards: [
-      { kind: 'two-factor', key: '1', market: 'naver', storeId: 'store-1', stores: ['달토끼상점', 'b', 'c'] },
+      {
+        kind: 'two-factor',
+        key: '1',
+        market: 'naver',
+        storeId: 'store-1',
+        storeIds: ['store-1'],
+        stores: ['달토끼상점', 'b', 'c'],
+      },
       { kind: 'blocked', key: '2', market: 'st11', stores: ['고래공구'], code: '429', until },
       { kind: 'blocked', key: '3', market: 'toss', stores: ['은하잡화', 'b'], code: '1020', until },
       { kind: 'ownerclan-balance', key: '4', storeId: 'store-4', stores: ['솔방울캠핑'] },

@@ -19,10 +19,12 @@ interface AlertRow {
 }
 
 /** One line for each account that stops automatic work. It disappears when the problem is solved. */
-export function loginAlerts({ isCurrent, go, strip: place }: Home): HomePart {
+export function loginAlerts({ isCurrent, data, go, strip: place }: Home): HomePart {
   let snapshot: LoginAlertsSnapshot = { cards: [] }
   /** The kinds of trouble whose accounts are listed although there are many. */
   const opened = new Set<string>()
+  /** The stores that are known to be logged out. */
+  let lost: ReadonlySet<string> = new Set()
   const strip = element('div', undefined, 'login-alerts scroll')
   strip.role = 'alert'
   strip.hidden = true
@@ -122,6 +124,10 @@ export function loginAlerts({ isCurrent, go, strip: place }: Home): HomePart {
     read: kovela.loginAlerts.get,
     take(next) {
       snapshot = next
+      // The last collection may have read them, and the menu would still call them connected.
+      const storeIds = next.cards.flatMap((card) => ('storeIds' in card ? card.storeIds : []))
+      for (const id of storeIds) if (!lost.has(id)) data.takeConnection(id, { state: 'logged-out' })
+      lost = new Set(storeIds)
       // A new line moves the page below it.
       afterPress(redraw)
     },

@@ -150,5 +150,6 @@ export const alertsOf = ({ stores }: FakeBackend): LoginAlertCard[] =>
       key: storeId,
       market: marketplaceType,
       storeId,
+      storeIds: [storeId],
       stores: [title],
     }))

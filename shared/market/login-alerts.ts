@@ -4,7 +4,9 @@ interface AccountAlert {
   kind: 'two-factor' | 'logged-out'
   key: string
   market: MarketplaceType
+  /** Represents the account. */
   storeId: string
+  storeIds: string[]
   stores: string[]
 }
 

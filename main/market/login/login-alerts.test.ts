@@ -40,8 +40,22 @@ test('one card an account, one a blocked marketplace that has stores, and those 
     }),
   })
   expect(cards).toEqual([
-    { kind: 'logged-out', key: 'naver:N', market: 'naver', storeId: 'n1', stores: ['첫째', 'n2'] },
-    { kind: 'two-factor', key: 'toss:T', market: 'toss', storeId: 't1', stores: ['토스점'] },
+    {
+      kind: 'logged-out',
+      key: 'naver:N',
+      market: 'naver',
+      storeId: 'n1',
+      storeIds: ['n1', 'n2'],
+      stores: ['첫째', 'n2'],
+    },
+    {
+      kind: 'two-factor',
+      key: 'toss:T',
+      market: 'toss',
+      storeId: 't1',
+      storeIds: ['t1'],
+      stores: ['토스점'],
+    },
     {
       kind: 'blocked',
       key: 'blocked:naver',

@@ -47,7 +47,7 @@ function accountCards(
         ? 'logged-out'
         : undefined
     const stores = storeIds.map((storeId) => titles.get(storeId) ?? storeId)
-    return kind === undefined ? [] : [{ kind, key, market, storeId: storeIds[0]!, stores }]
+    return kind === undefined ? [] : [{ kind, key, market, storeId: storeIds[0]!, storeIds, stores }]
   })
 }
 

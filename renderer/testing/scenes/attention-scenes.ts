@@ -13,7 +13,14 @@ export const attentionScenes: Scene[] = [
       leaveOpen(backend, 'store-8', { hasOwnerclanPassword: false, centerSetupSaved: false })
       leaveOpen(backend, 'store-5', { login: 'logged-out' })
       backend.loginAlerts.cards = [
-        { kind: 'logged-out', key: 'toss-1', market: 'toss', storeId: 'store-5', stores: ['은하잡화'] },
+        {
+          kind: 'logged-out',
+          key: 'toss-1',
+          market: 'toss',
+          storeId: 'store-5',
+          storeIds: ['store-5'],
+          stores: ['은하잡화'],
+        },
       ]
       return { backend }
     },
@@ -81,6 +88,7 @@ export const attentionScenes: Scene[] = [
             key: 'naver-1',
             market: 'naver',
             storeId: 'store-1',
+            storeIds: ['store-1'],
             stores: ['달토끼상점', '구름살림', '별빛주방'],
           },
           {
