@@ -14,11 +14,15 @@ export function* judgePurchases(world: World, since: number): Generator<Finding>
     orders.of(accountId).filter(({ purchase }) => purchase.orderedAt > time.now() - 20 * DAY),
   )
   const lines = groupBy(open, ({ purchase }) => purchase.orderNo)
+  const orderOf = (purchase: Purchase) => orderNos.get(purchase) ?? purchase.sellerNote
+  // Each sender gets a part of the order, and one may cost more than its buyer has paid for it.
+  const parts = groupBy(recent, orderOf)
   for (const purchase of recent) {
-    const orderNo = orderNos.get(purchase) ?? purchase.sellerNote
+    const orderNo = orderOf(purchase)
     // A person may buy at any price.
     const isAutomatic = !orderNos.has(purchase) && !pressed.has(orderNo)
-    for (const text of faultsOf(world, purchase, lines.get(orderNo) ?? [], isAutomatic)) {
+    const isWhole = parts.get(orderNo)?.length === 1
+    for (const text of faultsOf(world, purchase, lines.get(orderNo) ?? [], isAutomatic && isWhole)) {
       const words = [purchase.key, orderNo]
       yield { judge: 'purchases', text: `${text}: ${purchase.key} for ${orderNo}`, patienceMs: 0, words }
     }
@@ -29,7 +33,7 @@ function* faultsOf(
   world: World,
   { products, shippingInfo }: Purchase,
   lines: readonly Order[],
-  isAutomatic: boolean,
+  mustEarn: boolean,
 ) {
   const [first] = lines
   if (first === undefined) {
@@ -53,5 +57,5 @@ function* faultsOf(
     cost += price * quantity
     revenue += (alike[0]?.goods.price ?? 0) * quantity
   }
-  if (isAutomatic && cost > revenue) yield 'bought at a loss'
+  if (mustEarn && cost > revenue) yield 'bought at a loss'
 }
