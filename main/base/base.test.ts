@@ -4,6 +4,8 @@ import { CallContext } from './call-context'
 import { Cleanup } from './cleanup'
 import { CodedError, codeOf, publicCodeOf } from './errors'
 import { Emitter } from './events'
+import { fakeClock } from './fake-clock'
+import { Spaced } from './spaced'
 
 const stray = vi.spyOn(console, 'error').mockImplementation(() => {})
 afterEach(() => stray.mockClear())
@@ -77,4 +79,21 @@ test('only codes of error classes that allow it may be told outside', () => {
   ]
   expect(cases.map(publicCodeOf)).toEqual(['LOGIN_FAILED', undefined, undefined, undefined])
   expect(cases.map(codeOf)).toEqual(['LOGIN_FAILED', 'DEADLINE', 'ECONNREFUSED', undefined])
+})
+
+test('work that is asked for often runs at once, and once more for all that came meanwhile', async () => {
+  const clock = fakeClock()
+  let count = 0
+  const spaced = new Spaced({ clock, milliseconds: 500, work: () => count++ })
+  const counts: number[] = []
+  for (const wait of [0, 100, 100, 300, 2000, 0]) {
+    // oxlint-disable-next-line no-await-in-loop -- time passes
+    await clock.advance(wait)
+    spaced.run()
+    counts.push(count)
+  }
+  spaced.stop()
+  await clock.advance(1000)
+  spaced.run()
+  expect([...counts, count, clock.pending()]).toEqual([1, 1, 1, 2, 4, 4, 4, 0])
 })

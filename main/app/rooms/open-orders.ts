@@ -1,6 +1,6 @@
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { sheetToSend } from '../../../shared/orders/sheet-blocked'
-import type { Unsubscribe } from '../../base/events'
+import { Spaced } from '../../base/spaced'
 import { delayIn } from '../../market/traffic/jitter'
 import { WAKE_DELAY } from '../../market/traffic/market-limits'
 import { OrderCollector } from '../../orders/collector'
@@ -32,18 +32,12 @@ export function openOrders(
     changed: () => collector.publishOwnerclanOrderState(),
   })
   const marks = [sent.mark]
-  let publishing: Unsubscribe | undefined
-  const publish = () => {
-    publishing ??= clock.after(TOGETHER_MS, () => {
-      publishing = undefined
-      emit('orders', 'onUpdated', collector.getOrdersSnapshot())
-    })
-  }
-  ends.add(() => {
-    publishing?.()
-    // The board is cleared after this.
-    publishing = () => {}
+  const published = new Spaced({
+    clock,
+    milliseconds: TOGETHER_MS,
+    work: () => emit('orders', 'onUpdated', collector.getOrdersSnapshot()),
   })
+  ends.add(published.stop)
   const collector: OrderCollector = new OrderCollector({
     clock,
     governor,
@@ -53,7 +47,7 @@ export function openOrders(
     mark: (line) => {
       for (const mark of marks) mark(line)
     },
-    publish,
+    publish: published.run,
     publishProgress: (progress) => emit('orders', 'onProgress', progress),
   })
   ends.add(collector.onCollected(() => void life.collected()))
