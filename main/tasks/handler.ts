@@ -12,8 +12,6 @@ export interface TaskRun {
   market: MarketplaceType
   center: TaskCenter
   now: number
-  /** The marketplace, if several tries have failed. */
-  stuckAt?: MarketplaceType
   /** Asked at most once for each store and batch. */
   loggedIn: () => Promise<boolean>
   /** Why the store's center must be left alone for now. */

@@ -258,26 +258,48 @@ test('a refusal is reported with its evidence, and a sale that could not be stop
   expect(log.filter(({ code }) => code === 'SUSPENDED_INSTEAD')).toMatchObject([{ storeId: 'a', ref: '1' }])
 })
 
-test.each(['zeroStock', 'zeroOptions'])(
-  'what is sold out is stopped where the center breaks down over it again and again: %s',
-  async (call) => {
-    const { registry, clock, book, next, changes } = openTasks({ products: [{ storeId: 'a', sold: true }] })
-    const type = call === 'zeroStock' ? 'product.soldout' : 'option.soldout'
-    const failure = new CodedError('HTTP', 'HTTP 500', { cls: 'upstream' })
-    next[call] = Array.from({ length: 9 }, () => failure)
-    // At first the whole center may be down.
-    next.suspend = [failure]
-    await registry.dispatchMany([notice('n', { type }, { soldOutOptions: [red], ocStatus: 'soldout' })])
-    for (let time = 0; time < 4; time++) {
-      // oxlint-disable no-await-in-loop -- one try after another
-      await clock.advance(HOUR / 4)
-      await registry.retry()
-      // oxlint-enable no-await-in-loop
-    }
-    expect(changes().filter((one) => one.startsWith('suspend'))).toEqual(['suspend a 1', 'suspend a 1'])
-    expect(book.tasks).toMatchObject([{ state: 'manual', result: expect.stringContaining('HTTP 500') }])
-  },
-)
+const breakdowns = () =>
+  Array.from({ length: 99 }, () => new CodedError('HTTP', 'HTTP 500', { cls: 'upstream' }))
+
+test('what is sold out is stopped where the center breaks down over it again and again', async () => {
+  const { registry, clock, book, next, changes } = openTasks({ products: [{ storeId: 'a', sold: true }] })
+  next.zeroStock = breakdowns()
+  // At first the whole center may be down.
+  next.suspend = breakdowns().slice(0, 1)
+  await registry.dispatchMany([notice('n')])
+  for (let time = 0; time < 4; time++) {
+    // oxlint-disable no-await-in-loop -- one try after another
+    await clock.advance(HOUR / 4)
+    await registry.retry()
+    // oxlint-enable no-await-in-loop
+  }
+  expect(changes().filter((one) => one.startsWith('suspend'))).toEqual(['suspend a 1', 'suspend a 1'])
+  expect(book.tasks).toMatchObject([{ state: 'manual', result: expect.stringContaining('HTTP 500') }])
+})
+
+test('while the center saves nothing at all, no product is stopped', async () => {
+  const soldOut = ['W000001', 'W000002', 'W000003', 'W000004']
+  const { registry, clock, next, changes } = openTasks({
+    products: [{ storeId: 'a' }, ...soldOut.map((itemKey) => ({ storeId: 'a', itemKey, sold: true }))],
+  })
+  // Before that the network was down, so all of them have failed several times.
+  next.stores = breakdowns().slice(0, 3)
+  next.zeroStock = breakdowns()
+  next.zeroOptions = breakdowns()
+  await registry.dispatchMany([
+    notice('option', { type: 'option.soldout' }, { soldOutOptions: [red], ocStatus: 'optionSoldout' }),
+    ...soldOut.map((itemKey) => notice(itemKey, {}, { itemKey })),
+  ])
+  for (let time = 0; time < 8; time++) {
+    // oxlint-disable no-await-in-loop -- one try after another
+    await clock.advance(HOUR / 4)
+    await registry.retry()
+    // oxlint-enable no-await-in-loop
+  }
+  const done = changes()
+  expect(done).toEqual(expect.arrayContaining(['zeroStock a 5', 'zeroOptions a 1']))
+  expect(done.filter((one) => one.startsWith('suspend'))).toEqual([])
+})
 
 test('what cannot be deleted now goes off sale at once, and is deleted by the next try', async () => {
   const { registry, book, state, next, changes } = openTasks({ products: [{ storeId: 'a' }] })

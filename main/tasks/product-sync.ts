@@ -125,7 +125,7 @@ interface SyncedProduct {
 
 /** Returns what was changed, and what is left for a person. What could not be changed is off sale by then. */
 async function syncProduct(
-  { store, center, stuckAt }: TaskRun,
+  { store, center }: TaskRun,
   { id, itemKey, snapshot }: SyncedProduct,
 ): Promise<{ result?: CenterSyncResult; forPerson?: string }> {
   const { storeId } = store
@@ -137,7 +137,7 @@ async function syncProduct(
   }
   const { blocked, unmatched } = written.value
   if (blocked !== undefined) {
-    const stopped = await writeOrSuspend(center, { ...target, stuckAt }, () => center.zeroStock(storeId, id))
+    const stopped = await writeOrSuspend(center, target, () => center.zeroStock(storeId, id))
     const how = stopped.ok
       ? '판매를 멈추었습니다(재고 0)'
       : `재고 0 저장도 센터가 거절해 판매중지했습니다(센터 사유: ${stopped.rejected})`

@@ -2,7 +2,8 @@ import { outside } from '../../shared/base/outside-text'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { ProductRow } from '../../shared/products/center/center-product'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
-import { classifyError } from '../diagnostics/classify'
+import { messageOf } from '../base/errors'
+import { classifyError, isPassing } from '../diagnostics/classify'
 import { forEachProduct, SUSPENDED_FOLLOW_UP, writeOrSuspend } from './store-steps'
 import type { TaskCenter } from './task-center'
 
@@ -31,8 +32,8 @@ interface RemovalOptions {
   manual?: boolean
   /** Asked before each step: the supplier may have the product again. */
   isWanted?: (itemKey: string) => boolean
-  /** Whether several tries have failed. */
-  isStuck?: (itemKey: string) => boolean
+  /** The codes of those at which several tries have failed. */
+  stuck?: readonly string[]
   /** Learns what `isWanted` tells. Nothing is deleted when it fails. */
   lookAgain?: () => Promise<void>
 }
@@ -101,16 +102,22 @@ export async function removeFromCenter(
 
 async function takeOffSale(
   center: TaskCenter,
-  { storeId, market, isStuck }: RemovalOptions,
+  { storeId, market, stuck = [] }: RemovalOptions,
   { itemKey, rows, left }: EndedProduct & { left: readonly ProductRow[] },
 ): Promise<Removal> {
   const onSale = left.filter(({ status }) => market === 'toss' || status === 'SALE')
-  const stuckAt = isStuck?.(itemKey) ? market : undefined
   const suspended: SuspendedRow[] = []
   await forEachProduct(onSale, async (id) => {
-    const written = await writeOrSuspend(center, { storeId, id, itemKey, stuckAt }, () =>
+    const written = await writeOrSuspend(center, { storeId, id, itemKey }, () =>
       center.zeroStock(storeId, id),
-    )
+    ).catch(async (error: unknown) => {
+      // The center may break down over this product alone, for weeks.
+      if (!stuck.includes(itemKey) || !isPassing(error)) throw error
+      await center.suspend(storeId, id).catch(() => {
+        throw error
+      })
+      return { ok: false, rejected: `여러 번 실패함: ${messageOf(error)}` } as const
+    })
     if (!written.ok) suspended.push({ id, reason: written.rejected })
   })
   const present = new Set(left.map(({ id }) => id))

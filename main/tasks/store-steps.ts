@@ -1,13 +1,11 @@
 import type { ProductRow } from '../../shared/products/center/center-product'
-import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import { sellerCode } from '../../shared/products/seller-code'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
-import { CodedError, codeOf, messageOf } from '../base/errors'
+import { CodedError, messageOf } from '../base/errors'
 import { classifyError } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
-import { isPutOff } from '../market/center/put-off'
-import { InspectionPendingError, SaveRefusedError } from '../market/products/edits'
+import { SaveRefusedError } from '../market/products/edits'
 import type { TaskRun } from './handler'
 import { type NoticeItem, noticeItem, type ProductPayload } from './notice-payload'
 import type { TaskCenter } from './task-center'
@@ -65,8 +63,6 @@ interface Target {
   storeId: string
   id: string
   itemKey: string
-  /** The marketplace where earlier tries have failed. What must not be sold any more waits for no further one. */
-  stuckAt?: MarketplaceType
 }
 
 type Written<Value> = { ok: true; value: Value } | { ok: false; rejected: string }
@@ -77,20 +73,15 @@ type Written<Value> = { ok: true; value: Value } | { ok: false; rejected: string
  */
 export async function writeOrSuspend<Value>(
   center: Pick<TaskCenter, 'suspend'>,
-  { storeId, id, itemKey, stuckAt }: Target,
+  { storeId, id, itemKey }: Target,
   write: () => Promise<Value>,
 ): Promise<Written<Value>> {
   try {
     return { ok: true, value: await write() }
   } catch (error) {
-    const rejection = error instanceof SaveRefusedError ? error.rejection : undefined
-    const stuck = stuckAt && !isLater(error) ? marketplaces[stuckAt].area : undefined
-    const area = rejection?.market ?? stuck
-    if (area === undefined) throw error
-    const rejected = rejection ? messageOf(error) : `여러 번 실패함: ${messageOf(error)}`
+    if (!(error instanceof SaveRefusedError)) throw error
+    const { message: rejected, rejection } = error
     await center.suspend(storeId, id).catch((failure: unknown) => {
-      // The whole center may be down.
-      if (rejection === undefined) throw error
       const cls = classifyError(failure)
       if (cls === 'auth') throw failure
       const message = `센터가 저장을 거절했고(${rejected}) 판매중지도 하지 못했습니다: ${messageOf(failure)}`
@@ -99,25 +90,18 @@ export async function writeOrSuspend<Value>(
     const product = `관리코드 ${sellerCode(itemKey)}`
     const entry = {
       level: 'info',
-      area,
+      area: rejection.market,
       operation: 'product-stock',
       code: 'SUSPENDED_INSTEAD',
-      message: `센터가 저장(${rejection?.task ?? 'zero-stock'})을 거절해 판매중지로 멈춤: ${product} — ${rejected}`,
+      message: `센터가 저장(${rejection.task})을 거절해 판매중지로 멈춤: ${product} — ${rejected}`,
       storeId,
       ref: id,
     } as const
-    if (rejection?.market === 'smartstore') diag.rejected(entry, rejection)
+    if (rejection.market === 'smartstore') diag.rejected(entry, rejection)
     else diag.log(entry)
     return { ok: false, rejected }
   }
 }
-
-/** It is only not the time for it. */
-const isLater = (error: unknown): boolean =>
-  isPutOff(error) ||
-  error instanceof InspectionPendingError ||
-  codeOf(error) === 'PRODUCTS_BUSY' ||
-  classifyError(error) === 'auth'
 
 /**
  * Changes products one after another. One that fails keeps none of the others as they are: its failure is thrown at the

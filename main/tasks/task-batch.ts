@@ -225,12 +225,14 @@ export class TaskBatch {
       endings.some(
         ({ turn }) => turn.itemKey === itemKey && !isOvertaken(turn.task, storeId, book.about(itemKey)),
       )
+    const stuck = endings.flatMap(({ turn: { task, itemKey } }) => (isStuck(task) ? itemKey : []))
     return removeFromCenter(center, {
       storeId,
       market: marketOf(store),
       products: [...products].map(([itemKey, rows]) => ({ itemKey, rows })),
       isWanted,
-      isStuck: (itemKey) => endings.some(({ turn }) => turn.itemKey === itemKey && isStuck(turn.task)),
+      // When there are more, it is the center that has broken down.
+      stuck: stuck.length > MOST_UNANSWERED ? [] : stuck,
       lookAgain: lookForNotices,
     })
   }
@@ -331,7 +333,6 @@ export class TaskBatch {
       market: marketOf(store),
       center,
       now: clock.now(),
-      ...(isStuck(task) && { stuckAt: marketOf(store) }),
       loggedIn: () => this.#isLoggedIn(storeId),
       busy: () => {
         const reason = center.busy(storeId)
