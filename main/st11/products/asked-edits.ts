@@ -125,7 +125,7 @@ export class St11AskedEdits implements AskedProductEdits {
     refused: (refusal: Refusal) => Result,
     work: (products: ProductDetails, ids: readonly string[]) => Promise<Result>,
   ): Promise<Result> {
-    const { center, catalog, clock } = this.deps
+    const { center, catalog, clock, waiting } = this.deps
     const itemKey = normalizeProductCode(productCode)
     if (itemKey === undefined) return refused({ state: 'not_found', reason: NO_CODE })
     return center.work(storeId, { label, priority: 'product' }, async (page) => {
@@ -141,10 +141,10 @@ export class St11AskedEdits implements AskedProductEdits {
         return refused({ state: 'not_found', reason: NOT_FOUND })
       }
       const ids = rows.filter(({ selStatCd }) => isListed(selStatCd)).map(({ prdNo }) => String(prdNo))
-      const waiting = ids.find((id) => this.deps.waiting(storeId, id) !== undefined)
-      if (waiting !== undefined) {
-        const reason = this.deps.waiting(storeId, waiting) === 'stuck' ? STUCK : COMPLETING
-        return refused({ state: 'rejected', reason, centerProductId: waiting })
+      for (const id of ids) {
+        const wait = waiting(storeId, id)
+        const reason = wait === 'stuck' ? STUCK : COMPLETING
+        if (wait) return refused({ state: 'rejected', reason, centerProductId: id })
       }
       if (ids.length > 0) {
         const products = new ProductDetails(page, clock)

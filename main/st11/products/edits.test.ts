@@ -170,9 +170,10 @@ test('a product that is still to be completed waits, and no other one', async ()
   await expect(edits.zeroStock(storeId, waiting)).rejects.toMatchObject({ code: 'PRODUCTS_BUSY' })
   await edits.zeroStock(storeId, id)
   expect(own.map(({ stckQty }) => stckQty > 0)).toEqual([false, true])
-  // Whoever wants it off sale stops it as a whole then.
+  // Whoever wants it off sale stops it as a whole then. A new price is no reason for that.
   wait = 'stuck'
   await expect(edits.zeroStock(storeId, waiting)).rejects.toMatchObject({ code: 'SAVE_REFUSED' })
+  await expect(edits.sync(storeId, waiting, oc(), store)).rejects.toMatchObject({ code: 'PRODUCTS_BUSY' })
 })
 
 test('an option goes off sale without taking the discount along', async () => {

@@ -55,19 +55,23 @@ export class St11ProductEdits implements ProductEdits {
       return found
     })
 
-  readonly zeroStock = (storeId: string, id: string): Promise<void> =>
-    this.#edit({ storeId, id }, '상품 품절', async (products) => {
+  readonly zeroStock = async (storeId: string, id: string): Promise<void> => {
+    this.#refuseStuck(storeId, id)
+    await this.#edit({ storeId, id }, '상품 품절', async (products) => {
       const plan = zeroSt11Items(await products.read(id))
       const isDone = await stopping(products.save(id, plan, (saved) => zeroSt11Items(saved).changed))
       if (!isDone) throw new Error('11번가 상품 재고가 0으로 저장되지 않았습니다')
     })
+  }
 
-  readonly zeroOptions = (storeId: string, id: string, soldOut: readonly SoldOutOption[]) =>
-    this.#edit({ storeId, id }, '옵션 품절', async (products) => {
+  readonly zeroOptions = async (storeId: string, id: string, soldOut: readonly SoldOutOption[]) => {
+    this.#refuseStuck(storeId, id)
+    return this.#edit({ storeId, id }, '옵션 품절', async (products) => {
       const { zeroed, unmatched, isDone } = await stopping(zeroOptions(products, id, soldOut))
       if (!isDone) throw new Error('11번가 옵션 재고가 0으로 저장되지 않았습니다')
       return { zeroed, unmatched }
     })
+  }
 
   readonly suspend = (storeId: string, id: string): Promise<void> =>
     this.deps.center.work(storeId, { label: '상품 판매중지', priority: 'product' }, (page) =>
@@ -104,13 +108,16 @@ export class St11ProductEdits implements ProductEdits {
     work: (products: ProductDetails) => Promise<Result>,
   ): Promise<Result> {
     const { center, clock, waiting } = this.deps
-    const wait = waiting(storeId, id)
-    // It would be sold with the old stock and price for half a day.
-    if (wait === 'stuck') throw new SaveRefusedError(STUCK, { market: 'st11', task: 'completion' })
-    if (wait === 'soon') throw new CodedError('PRODUCTS_BUSY', COMPLETING, { cls: 'business' })
+    if (waiting(storeId, id)) throw new CodedError('PRODUCTS_BUSY', COMPLETING, { cls: 'business' })
     return center.work(storeId, { label, priority: 'product' }, (page) =>
       work(new ProductDetails(page, clock)),
     )
+  }
+
+  /** What is to go off sale does not wait for half a day until 11번가 can complete the product. */
+  #refuseStuck(storeId: string, id: string) {
+    if (this.deps.waiting(storeId, id) !== 'stuck') return
+    throw new SaveRefusedError(STUCK, { market: 'st11', task: 'completion' })
   }
 }
 

@@ -80,9 +80,10 @@ export class Completions {
     const { clock, queue, sent } = this.deps
     try {
       const item = queue.read(storeId).find(({ prdNo }) => prdNo === productNo)
-      // The office did not know it for a moment.
-      if (item === undefined)
+      if (item === undefined) {
+        // The office may not have known it for a moment.
         return sent.read(storeId).some(({ prdNo }) => prdNo === productNo) ? 'soon' : undefined
+      }
       if (item.tries >= MOST_TRIES) return undefined
       return clock.now() - (item.failingSince ?? clock.now()) >= KNOWN_BREAKDOWN ? 'stuck' : 'soon'
     } catch {
