@@ -38,13 +38,7 @@ export async function askAccount(
   { login = false }: AskOptions = {},
 ): Promise<TossAccount> {
   await governor.pace('toss', { ignoreCooldown: login })
-  let answer: RawAnswer
-  try {
-    answer = await send(shell, slot)
-  } finally {
-    // The request left some time after its turn, because the session may have had to be opened first.
-    governor.markSent('toss')
-  }
+  const answer = await send(shell, slot, () => governor.markSent('toss'))
   governor.observe('toss', answer.status, blockTextOf(answer))
   try {
     return accountIn(unwrapTossResponse(answer, guard.check(REQUEST, answer), `GET ${REQUEST.path}`))
@@ -53,11 +47,15 @@ export async function askAccount(
   }
 }
 
-async function send(shell: Pick<Shell, 'session'>, { partition }: AccountSlot): Promise<RawAnswer> {
+async function send(
+  shell: Pick<Shell, 'session'>,
+  { partition }: AccountSlot,
+  leaving: () => void,
+): Promise<RawAnswer> {
   const headers = { accept: 'application/json', referer: CENTER, ...FRONTEND_SERVICE }
   const url = `${APIS[REQUEST.host]}${REQUEST.path}`
   try {
-    const answer = await shell.session(partition).fetch(url, { headers, timeoutMs: 10 * SECOND })
+    const answer = await shell.session(partition).fetch(url, { headers, timeoutMs: 10 * SECOND, leaving })
     return readAnswer(answer.status, answer.text())
   } catch (cause) {
     const timedOut = cause instanceof Error && cause.name === 'TimeoutError'

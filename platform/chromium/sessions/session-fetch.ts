@@ -51,6 +51,7 @@ export class SessionFetcher {
     const leaving = () => {
       clearTimeout(timer)
       timer = late(timeoutMs)
+      request.leaving?.()
     }
     signal?.addEventListener('abort', cancel)
     if (signal?.aborted) cancel()

@@ -55,7 +55,7 @@ export async function measurePace(time: SimulatedTime): Promise<Figure[]> {
     await add(`pace-cancellation-${shop.market}`, goal, () => desk.approve(shop))
   }
   for (const [shop, goal] of zip(shops, [13, 9, 28])) {
-    await add(`pace-collection-${shop.market}`, goal, () => desk.collect(shop.storeId), { times: 5 })
+    await add(`pace-collection-${shop.market}`, goal, () => desk.collect(shop.storeId), { times: 11 })
   }
   /* oxlint-enable no-await-in-loop */
   await add('pace-collection-of-five-stores', 80, () => desk.collect())
