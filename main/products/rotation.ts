@@ -213,7 +213,11 @@ export class Rotation {
       this.#history.set(storeId, { ...before, lastRunAt, lastResult, missing: run.missing })
     try {
       if (run.missing > 0) {
-        await this.#replace(run)
+        await this.#replace(run).catch((error: unknown) => {
+          if (!(error instanceof StoreFullError)) throw error
+          // Others have come in their place.
+          run.missing = 0
+        })
         // It may be morning by now.
         mayDelete &&= (await this.#due(store))?.mayDelete === true
       }
@@ -225,7 +229,8 @@ export class Rotation {
           if (!refillByFill) run.missing = free
           save()
         })
-        if (run.missing > 0) await this.#replace(run, { isLate: true })
+        // The marketplace may still count what was deleted. A store that is full for that reason is filled in an hour.
+        if (run.missing > 0) await this.#replace(run)
       }
     } catch (error) {
       // Other work was a moment faster, or it came too late: nothing has begun.
@@ -289,8 +294,8 @@ export class Rotation {
     if (reason !== undefined) throw new CodedError(NOT_BEGUN, reason, { cls: 'business' })
   }
 
-  /** Registers what is missing, as far as that is possible. `isLate`: the marketplace may still count deleted products. */
-  async #replace(run: Run, { isLate = false } = {}) {
+  /** Registers what is missing, as far as that is possible. */
+  async #replace(run: Run) {
     const { clock, register, registrationOf } = this.deps
     const { storeId, result, reasons } = run
     const began = clock.now()
@@ -305,9 +310,7 @@ export class Rotation {
     } catch (error) {
       const { registered = 0, result: done } = since(began, registrationOf(storeId)) ?? {}
       note(registered, done?.unconfirmed)
-      if (isLate || !(error instanceof StoreFullError)) throw error
-      // Others have come in their place.
-      run.missing = 0
+      throw error
     }
   }
 }

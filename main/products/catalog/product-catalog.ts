@@ -68,7 +68,7 @@ interface Found {
 export class ProductCatalog implements RegisteredProducts {
   readonly #catalogs = new Map<string, Catalog | undefined>()
   readonly #interrupted = new Map<string, Interrupted | undefined>()
-  /** What has changed since the store's scan began, which may have been in an earlier run. */
+  /** What has changed since shortly before the store's scan began, which may have been in an earlier run. */
   readonly #journals = new Map<string, CatalogEdit[]>()
   /** What was registered and deleted lately. */
   readonly #recent = new Map<string, { at: number; edit: CatalogEdit }[]>()
@@ -174,7 +174,6 @@ export class ProductCatalog implements RegisteredProducts {
   ): Promise<CatalogChange> {
     if (this.#reading.has(storeId)) throw new Error('이 스토어의 상품 목록을 이미 읽고 있습니다')
     this.#reading.add(storeId)
-    const recent = this.#recentEdits(storeId)
     try {
       const { rows, unresolved, additive = false } = await this.#scan(storeId)
       if (unresolved.length > 0) {
@@ -188,16 +187,18 @@ export class ProductCatalog implements RegisteredProducts {
         // oxlint-disable-next-line no-await-in-loop
         await this.#pause()
       }
-      for (const { edit } of recent) applyEdit(items, edit)
-      if (recent.length > 0) ids = idsIn(items)
+      const editAgain = () => {
+        const edits = this.#journals.get(storeId) ?? []
+        for (const edit of edits) applyEdit(items, edit)
+        if (edits.length > 0) ids = idsIn(items)
+      }
+      editAgain()
       if (!additive)
         await this.#requireGone(storeId, suspectsIn({ rows, ids, known: this.productIds(storeId) }))
       // So that nothing is left to do in the moment that counts.
       this.productIds(storeId)
       await this.#pause()
-      const edits = this.#journals.get(storeId) ?? []
-      for (const edit of edits) applyEdit(items, edit)
-      if (edits.length > 0) ids = idsIn(items)
+      editAgain()
       const itemKeys = new Set<string>()
       const change = take({ items, ids, additive }, itemKeys)
       this.#forgetInterrupted(storeId)
@@ -235,7 +236,7 @@ export class ProductCatalog implements RegisteredProducts {
     const isOld = last !== undefined && clock.now() - last.listedAt > PARTIAL_MAX_AGE_MS
     if (isOld) this.#forgetInterrupted(storeId)
     const left = isOld ? undefined : last
-    const edits = this.#journals.get(storeId) ?? []
+    const edits = this.#journals.get(storeId) ?? this.#recentEdits(storeId).map(({ edit }) => edit)
     this.#journals.set(storeId, edits)
     const listedAt = left?.listedAt ?? clock.now()
     const checkpoint = ({ rows, unresolved }: CatalogProgress) =>
