@@ -154,14 +154,19 @@ test('a failure ends the run only while nothing was sent', async () => {
   expect(reasons(result).skipped).toEqual(['삭제 직전 센터 확인에 실패해 보내지 않았습니다: HTTP 500'])
 })
 
-test('after a request without an answer it is counted what still stands there', async () => {
+test.each([
+  [true, 1],
+  // The others will go, too.
+  [false, 0],
+])('after a request without an answer it is counted what stays: ended %s', async (completed, kept) => {
   const products = rows(3)
   const startDelete = () => {
     products.splice(0, 2)
     return Promise.reject(new Error('센터에 연결할 수 없습니다.'))
   }
-  const { result } = await run(rows(3), { products, replaced: { startDelete } })
-  expect(result).toMatchObject({ deleted: [], uncertain: [{}, {}, {}], kept: 1 })
+  const progress = async () => ({ completed, successIds: [], messages: new Map() })
+  const { result } = await run(rows(3), { products, replaced: { startDelete, progress } })
+  expect(result).toMatchObject({ deleted: [], uncertain: [{}, {}, {}], kept })
 })
 
 test('when nobody can look afterwards, nothing counts as deleted', async () => {

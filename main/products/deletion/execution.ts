@@ -150,8 +150,12 @@ async function keptOf(
   await clock.sleep(UNKNOWN_SETTLE_MS)
   const sent = chunk.filter((target) => uncertain.some(({ id }) => id === target.id))
   const channelNos = sent.map(({ channelProductNo }) => channelProductNo)
-  const rows = await probe((port) => port.findByChannelNos(channelNos)).catch(() => [])
-  return rows.filter(({ status }) => status !== 'DELETE').length
+  const left = await probe(async (port) => {
+    // It may still be deleting them.
+    if ((await port.progress())?.completed === false) return []
+    return port.findByChannelNos(channelNos)
+  }).catch(() => [])
+  return left.filter(({ status }) => status !== 'DELETE').length
 }
 
 /** Finds out what became of the products that were sent. Returns why nothing more may be sent, if so. */
