@@ -24,7 +24,7 @@ function openStore(change: Partial<PreparedProduct>, sentAt?: number) {
     new NewProducts({
       clock,
       file,
-      registeringSince: () => START - HOUR,
+      registeringSince: () => clock.now() - HOUR,
       listStores: async () => [{ storeId: 'a', title: '', marketplaceType: 'naver', managedBy: 'app' }],
       productsByIds: async () => pool,
       ocItem: async () => supplier.answer(),
@@ -38,7 +38,8 @@ function openStore(change: Partial<PreparedProduct>, sentAt?: number) {
     await registry.worked()
     return tasks.changes()
   }
-  return { ...tasks, pool, supplier, check, add: (itemKey: string) => open().add({ storeId: 'a', itemKey }) }
+  const add = (itemKey: string, sentAt?: number) => open().add({ storeId: 'a', itemKey, sentAt })
+  return { ...tasks, pool, supplier, check, add }
 }
 
 test.each<[what: string, change: Partial<PreparedProduct>, done: string[]]>([
@@ -63,6 +64,12 @@ test('a computer that takes over the automatic work does not look at the product
   await clock.advance(5 * DAY)
   add('W000002')
   expect(await check()).toEqual([])
+})
+
+test('products that were sent before a week without the computer are all looked at', async () => {
+  const { check, add } = openStore({ status: 'outofstock', updatedAt: START - MINUTE }, START - 7 * DAY)
+  add('W000002', START - 7 * DAY)
+  expect(await check()).toEqual(['delete a 1'])
 })
 
 test('the supplier is asked where the pool cannot tell, and again after it was down', async () => {

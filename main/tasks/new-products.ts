@@ -65,7 +65,7 @@ export class NewProducts {
     // What was sent had been chosen less than a day before.
     const earlier = sentAt === undefined ? now - LONGEST : sentAt - DAY
     const since = isOfThisRun ? started : earlier
-    const isOver = (product?: NewProduct) => product !== undefined && now - product.since > 2 * LONGEST
+    const isOver = (product?: NewProduct) => product !== undefined && since - product.since > 2 * LONGEST
     // These only wait here while another computer does the automatic work. It has found and compared them itself.
     while (isOver(this.#products[0])) this.#products.shift()
     this.#products.push({ storeId, itemKey, since })
