@@ -1,4 +1,5 @@
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
+import type { TossProductDetail } from '../../../shared/toss/products/product'
 import { isInReview } from '../../../shared/toss/products/status'
 import type { CategoryRules } from '../../../shared/toss/registration/category'
 import {
@@ -116,11 +117,11 @@ export class Corrections {
       const html = product
         ? await pictures.productDetail(page, product, store, thumbnail)
         : await pictures.storeDetail(page, detail.html, thumbnail)
-      return this.#update(page, { storeId, item }, { productDescriptionHtml: { html } })
+      return this.#update(page, { storeId, item }, () => ({ productDescriptionHtml: { html } }))
     }
     const productThumbnailUrl = await pictures.storeCut(page, thumbnail)
     const productThumbnails = [{ productThumbnailIndex: 0, productThumbnailUrl }]
-    return this.#update(page, { storeId, item }, { productThumbnails })
+    return this.#update(page, { storeId, item }, () => ({ productThumbnails }))
   }
 
   /** Counts anew how many pieces one purchase has. */
@@ -130,19 +131,23 @@ export class Corrections {
     const template = await fetchTossTemplate(page, detail.leafCategoryId)
     if (!hasCounts(template)) return 'unchanged'
     const product = await this.#pooled(page, item.productId)
-    const items = correctCounts(productUpdateBody(detail).items, template, detail, product)
-    return items ? this.#update(page, { storeId, item }, { items }) : 'unchanged'
+    return this.#update(page, { storeId, item }, (latest) => {
+      const items = correctCounts(productUpdateBody(latest).items, template, latest, product)
+      return items && { items }
+    })
   }
 
   async #update(
     page: TossPage,
     { storeId, item }: Asked,
-    change: Partial<TossUpdateBody>,
+    changeOf: (latest: TossProductDetail) => Partial<TossUpdateBody> | undefined,
   ): Promise<Correction> {
     // Pictures take minutes, in which somebody may have bought the product or given it another price.
-    const body = productUpdateBody(await getProduct(page, item.tossProductId))
+    const latest = await getProduct(page, item.tossProductId)
+    const change = changeOf(latest)
+    if (change === undefined) return 'unchanged'
     try {
-      await updateProduct(page, item.tossProductId, { ...body, ...change })
+      await updateProduct(page, item.tossProductId, { ...productUpdateBody(latest), ...change })
     } catch (error) {
       if (isInspectionRefusal(error)) return 'busy'
       throw error
