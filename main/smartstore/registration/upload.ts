@@ -136,10 +136,10 @@ export class Upload {
       findByCodes,
     )
     const registered = new Set(rows.map(({ sellerManagementCode }) => sellerManagementCode))
-    const present = selected.filter((product) => registered.has(codeOf(product)))
-    const { excluded } = this.options.run.result
-    excluded.push(...present.map((product) => ({ ...namesOf(product), reason: REGISTERED })))
-    return selected.filter((product) => !present.includes(product))
+    const isRegisteredNow = (product: SelectedCandidate) => registered.has(codeOf(product))
+    const present = selected.filter(isRegisteredNow).map(namesOf)
+    this.options.run.result.excluded.push(...present.map((names) => ({ ...names, reason: REGISTERED })))
+    return selected.filter((product) => !isRegisteredNow(product))
   }
 
   /** Asks until the center says one of these. */
