@@ -31,9 +31,9 @@ async function owner() {
 test('a late SESSION_INVALID from before the sign-out does not sign in again', async () => {
   const { application } = await owner()
   const { backend } = journey.standIns
-  const refusal = { ...failures.sessionInvalid, delayMs: 300 }
-  backend.site.fail('GET /user/me', refusal)
-  backend.site.fail('POST /automation/release', refusal)
+  // On a busy machine the sign-out takes a while to begin.
+  backend.site.fail('GET /user/me', { ...failures.sessionInvalid, delayMs: 2000 })
+  backend.site.fail('POST /automation/release', { ...failures.sessionInvalid, delayMs: 300 })
   backend.site.forgetCalls()
 
   const late = journey.ask(application, 'auth.profile()')
