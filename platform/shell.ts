@@ -134,8 +134,6 @@ export interface SessionRequest {
   body?: string | Uint8Array
   signal?: AbortSignal
   timeoutMs?: number
-  /** Called right before the request leaves: the session may have to be opened first. */
-  leaving?: () => void
 }
 
 export interface SessionResponse {

@@ -83,8 +83,7 @@ export class SimulatedSession implements BrowserSession {
   }
 
   async fetch(url: string, request: SessionRequest = {}): Promise<SessionResponse> {
-    const { timeoutMs = LIMIT_MS, signal: outer, leaving, ...sent } = request
-    leaving?.()
+    const { timeoutMs = LIMIT_MS, signal: outer, ...sent } = request
     const first = new URL(url)
     const ask = (signal: AbortSignal) =>
       follow(

@@ -152,21 +152,17 @@ test('an account whose files cannot be deleted is logged out all the same, and t
   expect(accounts.slots.all).toEqual([])
 })
 
-test('the requests of a check keep their distance, however long the session takes to open', async () => {
+test('the requests of a check keep their distance, however long the first one takes', async () => {
   const slot = await loggedInSlot(hanaNaver.naverId)
-  const { session } = accounts.ensurePartition(slot)
-  const send = session.fetch.bind(session)
-  vi.spyOn(session, 'fetch').mockImplementationOnce(async (...request) => {
-    await new Promise((resolve) => setTimeout(resolve, 400))
-    return send(...request)
-  })
+  center.fail(INIT, { delayMs: 400 })
   governor.configure({ pace: { smartstore: { gapMs: [300, 300], perMinute: 1000 } } })
   center.forgetCalls()
   await checkAnew(slot)
   governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } } })
   const times = center.calls().map(({ time }) => time)
   expect(times).toHaveLength(3)
-  expect(times[1]! - times[0]!).toBeGreaterThanOrEqual(290)
+  // The first one is answered 400 ms after it has arrived.
+  expect(times[1]! - times[0]!).toBeGreaterThanOrEqual(690)
 })
 
 test('callers share one check, and its answer for half a minute', async () => {

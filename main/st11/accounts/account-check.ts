@@ -65,13 +65,17 @@ export class AccountCheck {
     await governor.pace('st11', { ignoreCooldown: login }).catch((error: unknown) => {
       throw error instanceof MarketCooldownError ? new St11BlockError(error.cooldown) : error
     })
-    const headers = { accept: 'application/json', referer: `${OFFICE}/` }
-    const leaving = () => governor.markSent('st11')
-    const answer = await shell.session(slot.partition).fetch(url, { headers, timeoutMs: limitMs, leaving })
-    const text = answer.text()
-    const block = governor.observe('st11', answer.status, text)
-    if (block) throw new St11BlockError(block)
-    return { status: answer.status, text }
+    try {
+      const headers = { accept: 'application/json', referer: `${OFFICE}/` }
+      const answer = await shell.session(slot.partition).fetch(url, { headers, timeoutMs: limitMs })
+      const text = answer.text()
+      const block = governor.observe('st11', answer.status, text)
+      if (block) throw new St11BlockError(block)
+      return { status: answer.status, text }
+    } finally {
+      // The request left some time after its turn, because the session may have had to be opened first.
+      governor.markSent('st11')
+    }
   }
 }
 

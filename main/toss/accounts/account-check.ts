@@ -38,7 +38,13 @@ export async function askAccount(
   { login = false }: AskOptions = {},
 ): Promise<TossAccount> {
   await governor.pace('toss', { ignoreCooldown: login })
-  const answer = await send(shell, slot, () => governor.markSent('toss'))
+  let answer: RawAnswer
+  try {
+    answer = await send(shell, slot)
+  } finally {
+    // The request left some time after its turn, because the session may have had to be opened first.
+    governor.markSent('toss')
+  }
   governor.observe('toss', answer.status, blockTextOf(answer))
   try {
     return accountIn(unwrapTossResponse(answer, guard.check(REQUEST, answer), `GET ${REQUEST.path}`))
@@ -47,15 +53,11 @@ export async function askAccount(
   }
 }
 
-async function send(
-  shell: Pick<Shell, 'session'>,
-  { partition }: AccountSlot,
-  leaving: () => void,
-): Promise<RawAnswer> {
+async function send(shell: Pick<Shell, 'session'>, { partition }: AccountSlot): Promise<RawAnswer> {
   const headers = { accept: 'application/json', referer: CENTER, ...FRONTEND_SERVICE }
   const url = `${APIS[REQUEST.host]}${REQUEST.path}`
   try {
-    const answer = await shell.session(partition).fetch(url, { headers, timeoutMs: 10 * SECOND, leaving })
+    const answer = await shell.session(partition).fetch(url, { headers, timeoutMs: 10 * SECOND })
     return readAnswer(answer.status, answer.text())
   } catch (cause) {
     const timedOut = cause instanceof Error && cause.name === 'TimeoutError'

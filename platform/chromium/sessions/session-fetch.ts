@@ -51,7 +51,6 @@ export class SessionFetcher {
     const leaving = () => {
       clearTimeout(timer)
       timer = late(timeoutMs)
-      request.leaving?.()
     }
     signal?.addEventListener('abort', cancel)
     if (signal?.aborted) cancel()
