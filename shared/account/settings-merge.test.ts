@@ -113,3 +113,16 @@ test('a switch that is turned on again while "off" is being sent ends on', () =>
   const left = changedSince(off.pending, addChanges(off, on))
   expect(mergeChanges(accepted, left).unsent?.pending).toEqual({ autoCancelDefault: true })
 })
+
+test('what was off all the time can be switched on after a change whose answer was lost', () => {
+  const theirs = sharedWith({ autoOrderStores: { a: order(false, 20) } })
+  const merged = mergeChanges(theirs, {
+    base: { autoOrderStores: { a: order(false) } },
+    sent: { autoOrderStores: { a: order(false, 20) } },
+    pending: { autoOrderStores: { a: order(true, 20) } },
+  })
+  expect(merged).toMatchObject({
+    unsent: { pending: { autoOrderStores: { a: order(true, 20) } } },
+    keptOff: [],
+  })
+})

@@ -126,7 +126,7 @@ interface Values {
 type Preference = (theirs: unknown, ours: unknown) => boolean
 
 function mergeValue({ before, sent, theirs, ours }: Values, prefersTheirs: Preference): unknown {
-  const isUnclear = sent !== undefined
+  const isUnclear = sent !== undefined && !same(sent, before)
   if (before === undefined && !isUnclear) return ours
   if (isRecord(theirs) && isRecord(ours)) {
     const fields = new Set([...Object.keys(theirs), ...Object.keys(ours)])
