@@ -11,13 +11,15 @@ const describeStores = (stores: readonly NamedStore[]) =>
     .join(', ')
 
 /** Throws a refusal unless exactly one store is meant: sellers give their shops on all marketplaces the same name. */
-function theStore<Store extends NamedStore>(stores: readonly Store[], key: string): Store {
+function theStore<Store extends NamedStore>(
+  stores: readonly Store[],
+  key: string,
+  unknown = `'${key}' 스토어를 찾지 못했습니다. 스토어: ${describeStores(stores)}`,
+): Store {
   const byId = stores.find(({ storeId }) => storeId === key.trim())
   if (byId) return byId
   const [found, ...others] = stores.filter(({ title }) => looseTitle(title) === looseTitle(key))
-  if (found === undefined) {
-    throw new Error(`'${key}' 스토어를 찾지 못했습니다. 스토어: ${describeStores(stores)}`)
-  }
+  if (found === undefined) throw new Error(unknown)
   if (others.length > 0) {
     const named = describeStores([found, ...others])
     throw new Error(`'${key}' 이름의 스토어가 여러 개입니다. 스토어 id 로 지정하세요. 스토어: ${named}`)
@@ -38,18 +40,11 @@ export async function findStore({ productStores }: McpDataSource, key: string): 
 export function collectedStoreId({ orders, storeMeta }: McpDataSource, key: string): string {
   const { stores, collectedAt } = orders()
   const id = key.trim()
-  const isKnown = stores.some(({ storeId }) => storeId === id) || storeMeta(id).marketplaceType !== undefined
   // Before the first collection the answer itself says that nothing is known.
-  if (id === '' || stores.length === 0 || isKnown) return id
-  const named = stores.map(({ storeId, title }) => ({
-    storeId,
-    title,
-    marketplace: storeMeta(storeId).marketplaceType,
-  }))
+  if (id === '' || stores.length === 0 || storeMeta(id).marketplaceType !== undefined) return id
   // After the start the stores come one after another.
-  if (collectedAt === undefined && !named.some(({ title }) => looseTitle(title) === looseTitle(key)))
-    throw new Error(`'${key}' 스토어는 아직 수집하지 않았습니다. 잠시 후 다시 조회하세요.`)
-  return theStore(named, key).storeId
+  const notYet = `'${key}' 스토어는 아직 수집하지 않았습니다. 잠시 후 다시 조회하세요.`
+  return theStore(stores, key, collectedAt === undefined ? notYet : undefined).storeId
 }
 
 /** Reading harms nothing, so a name may mean several stores. */

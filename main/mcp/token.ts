@@ -23,25 +23,13 @@ interface KnownToken {
  * Each seller has their own: nobody's programs may read or change the stores of whoever signs in here next.
  */
 export class McpToken {
-  readonly #file: SecureFile
-  readonly #keyStore: KeyStore
   /** By the file of their seller. */
   readonly #known = new Map<string, KnownToken>()
 
-  constructor(private readonly deps: McpTokenDeps) {
-    const { keyStore, now } = deps
-    this.#file = new SecureFile({
-      get file() {
-        return deps.file.path
-      },
-      keyStore,
-      now,
-    })
-    this.#keyStore = keyStore
-  }
+  constructor(private readonly deps: McpTokenDeps) {}
 
   async current(): Promise<KnownToken> {
-    await this.#keyStore.ready
+    await this.deps.keyStore.ready
     const { path } = this.deps.file
     const known = this.#known.get(path) ?? this.#load()
     this.#known.set(path, known)
@@ -50,29 +38,31 @@ export class McpToken {
 
   /** Throws when the new one can't be stored. The old one stays then. */
   async regenerate() {
-    await this.#keyStore.ready
+    const { file, keyStore } = this.deps
+    await keyStore.ready
     const token = newToken()
-    const persistent = this.#keyStore.available()
+    const persistent = keyStore.available()
     try {
-      if (persistent) this.#file.replace(() => token)
+      if (persistent) this.#file().replace(() => token)
     } catch (cause) {
       throw new Error('새 토큰을 저장하지 못해 지금 토큰을 계속 사용합니다.', { cause })
     }
-    this.#known.set(this.deps.file.path, { token, persistent })
+    this.#known.set(file.path, { token, persistent })
   }
 
   #load(): KnownToken {
     const token = newToken()
-    if (!this.#keyStore.available()) {
+    if (!this.deps.keyStore.available()) {
       console.warn('안전한 토큰 암호화를 사용할 수 없어 AI 연결 토큰은 메모리에만 유지됩니다.')
       return { token, persistent: false }
     }
-    const reading = this.#file.read()
+    const file = this.#file()
+    const reading = file.read()
     if (reading.state === 'read' && reading.content !== '')
       return { token: reading.content, persistent: true }
     try {
       // Refuses when the file can't be read at the moment: the token in it may be sound.
-      this.#file.replace(() => token)
+      file.replace(() => token)
     } catch (error) {
       console.warn('AI 연결 토큰을 저장하지 못했습니다. 앱을 다시 시작하면 토큰이 바뀝니다.', error)
       return { token, persistent: false }
@@ -82,4 +72,7 @@ export class McpToken {
     }
     return { token, persistent: true }
   }
+
+  /** Of the present seller. */
+  #file = () => new SecureFile({ ...this.deps, file: this.deps.file.path })
 }
