@@ -66,7 +66,7 @@ export function doubtOf({
   if (cancelled.some(({ supplierManual }) => supplierManual)) {
     return '직접 발주한 주문 · 공급처 취소를 직접 하세요'
   }
-  // Bought or not: marketplaces count the whole line as cancelled, so nobody else takes care of the other pieces.
+  // A purchase can only be cancelled whole, and the buyer still waits for the other pieces.
   if (cancelled.some(isPartly)) return '일부 수량만 취소 · 직접 확인 필요'
   if (purchaseIds.length === 0) return undefined
   const isShared = lines.some((line) => {

@@ -53,6 +53,7 @@ export class Colleague {
       matched: ({ ownerclan }) => ownerclan,
       reportStock: async () => 'reported',
       refresh: () => {},
+      refreshLater: () => {},
       publish: () => {},
     })
   }

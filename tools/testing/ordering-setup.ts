@@ -121,6 +121,7 @@ export function orderingSetup() {
         getLines: () => lines,
         hasManual: (_, numbers) => numbers.some((number) => manual.has(number)),
         refresh: (storeId) => void refreshed.push(storeId),
+        refreshLater() {},
         publish,
         matched: overlay.matched,
         reportStock: async (report) => (reports.push(report), 'reported'),

@@ -57,6 +57,7 @@ export function openOwnerclan(
     getSheet: (storeId: string, orderNo: string) => orders().getOrderSheet(storeId, orderNo),
     getLines: () => orders().getOrdersSnapshot().orders,
     refresh: (storeId: string) => orders().refreshStoreOrders([storeId]),
+    refreshLater: (storeId: string) => orders().refreshStoreOrdersLater(storeId),
     publish: () => orders().publishOwnerclanOrderState(),
   }
   const links = strict(

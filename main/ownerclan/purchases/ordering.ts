@@ -64,6 +64,8 @@ export interface OrderingDeps extends OrderContextDeps {
   client: OwnerclanClient
   /** Collects the store again soon. */
   refresh: (storeId: string) => void
+  /** Collects it once nothing has been changed there for a while. */
+  refreshLater: (storeId: string) => void
   /** Shows on the board what is bought now. */
   publish: () => void
   reportStock: ReportStock
@@ -131,7 +133,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
     try {
       const offer = await this.#offer(order, options, automatic)
       const result = await this.deps.client.inTurn(() => this.#buyOffer(offer, order, options, automatic))
-      this.deps.refresh(order.storeId)
+      this.deps.refreshLater(order.storeId)
       return result
     } catch (error) {
       // By now the supplier's list may show what has become of the order. An automation looks there by itself.

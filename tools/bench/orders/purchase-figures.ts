@@ -78,6 +78,7 @@ function launch(http: HttpClient, journalFile: string, { line, sheet }: ReturnTy
     getLines: () => [line],
     hasManual: () => false,
     refresh: () => {},
+    refreshLater: () => {},
     publish: () => {},
     reportStock: async () => 'reported',
     matched: () => line.ownerclan,
