@@ -12,6 +12,7 @@ import {
   linkOf,
   liveLinks,
   ownerclanCreatedAt,
+  quantitiesOf,
 } from './purchases'
 
 /** The clocks of the marketplace and the supplier differ a little. */
@@ -78,6 +79,17 @@ export function matchOrderToOwnerclan(
   return { state: 'unknown', linkCount: 0, candidates, message }
 }
 
+/** How many of each item the lines need. */
+export const neededItems = (
+  lines: readonly Pick<OrderLine, 'sellerProductCode' | 'quantity'>[],
+): Map<string, number> =>
+  quantitiesOf(
+    lines.map(({ sellerProductCode, quantity }) => ({
+      itemKey: deriveLumaroOrOwnerclanProductId(sellerProductCode),
+      quantity,
+    })),
+  )
+
 /**
  * Whether purchases hold only what the other lines of their order need, and no more of it. Anything else may replace
  * the line itself, such as an item that was bought because the right one was sold out.
@@ -88,11 +100,7 @@ export function areForOthers(
   others: readonly Pick<OrderLine, 'sellerProductCode' | 'quantity'>[],
 ): boolean {
   if (others.length === 0) return false
-  const needed = new Map<string, number>()
-  for (const { sellerProductCode, quantity } of others) {
-    const key = deriveLumaroOrOwnerclanProductId(sellerProductCode)
-    if (key !== null) needed.set(key, (needed.get(key) ?? 0) + quantity)
-  }
+  const needed = neededItems(others)
   const live = named.filter((purchase) => !isCancelled(purchase))
   return (
     live.length > 0 &&

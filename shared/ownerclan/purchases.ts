@@ -38,6 +38,17 @@ export function sellerNoteMatchesOrderId(
 export const hasItem = (purchase: OwnerclanOrder | undefined, itemKey: string | null): boolean =>
   itemKey !== null && (purchase?.products ?? []).some((product) => product.itemKey === itemKey)
 
+/** How many there are of each item. */
+export function quantitiesOf(
+  products: readonly { itemKey?: string | null; quantity?: number | null }[],
+): Map<string, number> {
+  const sums = new Map<string, number>()
+  for (const { itemKey, quantity } of products) {
+    if (itemKey) sums.set(itemKey, (sums.get(itemKey) ?? 0) + (quantity ?? 0))
+  }
+  return sums
+}
+
 /** `itemKey`: what the link's line needs of the purchase. */
 export function linkOf(
   purchase: OwnerclanOrder,

@@ -1,7 +1,12 @@
 import { isRecord } from '../../../shared/base/checks'
 import type { OrderPart } from '../../../shared/orders/order-line'
 import type { OwnerclanOrder } from '../../../shared/ownerclan/purchase-record'
-import { isCancelled, purchaseIdOf, sellerNoteMatchesOrderId } from '../../../shared/ownerclan/purchases'
+import {
+  isCancelled,
+  purchaseIdOf,
+  quantitiesOf,
+  sellerNoteMatchesOrderId,
+} from '../../../shared/ownerclan/purchases'
 import type { PurchaseRow } from '../services'
 
 export interface OrderedItem {
@@ -35,9 +40,9 @@ export function freshOrderDuplicates(
   const live = purchases.filter((purchase) => !isCancelled(purchase))
   const names = (purchase: OwnerclanOrder) =>
     [orderNo, ...productOrderNos].some((id) => namesOrder(purchase, id))
-  const wanted = quantities(products)
+  const wanted = goodsText(products)
   const alike = ({ shippingInfo, products: bought }: OwnerclanOrder) =>
-    shippingInfo?.recipient?.name?.trim() === receiverName.trim() && quantities(bought ?? []) === wanted
+    shippingInfo?.recipient?.name?.trim() === receiverName.trim() && goodsText(bought ?? []) === wanted
   return {
     exact: live.filter(names),
     suspect: live.some((purchase) => !names(purchase) && alike(purchase) && !isForOther(purchase)),
@@ -62,10 +67,5 @@ export const boughtForOthers = (
   )
 
 /** The same text for the same goods. */
-function quantities(products: readonly { itemKey?: string | null; quantity?: number | null }[]): string {
-  const sums = new Map<string, number>()
-  for (const { itemKey, quantity } of products) {
-    if (itemKey) sums.set(itemKey, (sums.get(itemKey) ?? 0) + (quantity ?? 0))
-  }
-  return JSON.stringify([...sums].toSorted(([one], [other]) => (one < other ? -1 : 1)))
-}
+const goodsText = (products: Parameters<typeof quantitiesOf>[0]) =>
+  JSON.stringify([...quantitiesOf(products)].toSorted(([one], [other]) => (one < other ? -1 : 1)))

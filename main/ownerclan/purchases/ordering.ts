@@ -137,8 +137,8 @@ export class OwnerclanOrdering implements SupplierOrdering {
       return result
     } catch (error) {
       // By now the supplier's list may show what has become of the order. An automation looks there by itself.
-      const isElsewhere = ['OC_UNCERTAIN', 'OC_ALREADY_PLACED'].includes(codeOf(error) ?? '')
-      if (automatic === undefined && isElsewhere) this.deps.refresh(order.storeId)
+      const mayBeBought = ['OC_UNCERTAIN', 'OC_ALREADY_PLACED'].includes(codeOf(error) ?? '')
+      if (automatic === undefined && mayBeBought) this.deps.refresh(order.storeId)
       throw error
     } finally {
       this.#running.delete(key)

@@ -1,7 +1,8 @@
 import { SECOND } from '../../../shared/base/time'
+import { neededItems } from '../../../shared/ownerclan/match'
 import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
 import type { OwnerclanOrder } from '../../../shared/ownerclan/purchase-record'
-import { ownerclanCreatedAt, purchaseIdOf } from '../../../shared/ownerclan/purchases'
+import { ownerclanCreatedAt, purchaseIdOf, quantitiesOf } from '../../../shared/ownerclan/purchases'
 import type { Clock } from '../../base/clock'
 import type { OwnerclanClient } from '../client'
 import { namesOrder } from './duplicates'
@@ -10,6 +11,9 @@ import { alreadyPlaced, type PurchaseCheck } from './purchase-check'
 
 /** How often the list is read until it has what was just bought. */
 const READINGS = 3
+
+/** The states of purchases that the supplier will send, or has sent. Others may still wait for their money. */
+const PAID = ['paid', 'preparing', 'shipped']
 
 interface SecondPurchaseDeps {
   clock: Pick<Clock, 'sleep'>
@@ -30,29 +34,32 @@ export class SecondPurchase {
    * throws when that is nothing, or when a person has to put it right.
    */
   async takeBack(context: OrderContext, own: readonly string[], checkedAt: number): Promise<string[]> {
-    const isOwn = (purchase: OwnerclanOrder) => own.includes(idOf(purchase))
-    const live = await this.#listed(context, own, checkedAt)
-    const gone = new Set<string>()
-    for (const purchase of live.filter(isOwn)) {
-      const earlier = live.filter((other) => !isOwn(other) && isBefore(other, purchase))
-      const shared = sharedGoods(purchase, earlier)
-      if (shared === 'none') continue
+    const listed = await this.#listed(context, own, checkedAt)
+    const others = listed.filter((purchase) => !own.includes(idOf(purchase)))
+    const needed = neededItems(context.sheet.products)
+    const gone: string[] = []
+    const left: string[] = []
+    for (const purchase of listed) {
+      if (others.includes(purchase)) continue
+      const earlier = others.filter((other) => isBefore(other, purchase))
+      const excess = excessOf(purchase, earlier, needed)
+      if (excess === 'none') continue
       // oxlint-disable-next-line no-await-in-loop -- the supplier is asked one thing at a time
-      if (shared === 'some' || !(await this.#cancel(context, idOf(purchase)))) throw boughtTwice(purchase)
-      gone.add(idOf(purchase))
+      const isGone = excess === 'all' && (await this.#cancel(context, idOf(purchase)))
+      ;(isGone ? gone : left).push(idOf(purchase))
     }
-    if (gone.size === 0) return [...own]
-    this.deps.check.record(
-      context,
-      live.filter((purchase) => !gone.has(idOf(purchase))),
-    )
-    if (gone.size === own.length) throw alreadyPlaced()
-    return own.filter((id) => !gone.has(id))
+    if (gone.length > 0) {
+      const rest = listed.filter((purchase) => !gone.includes(idOf(purchase)))
+      this.deps.check.record(context, rest)
+    }
+    if (left.length > 0) throw boughtTwice(left)
+    if (gone.length === own.length) throw alreadyPlaced()
+    return own.filter((id) => !gone.includes(id))
   }
 
   /**
-   * All purchases for the order, once our own are among them: then those that were made before are, too. Returns none when
-   * the list can't be read. The next collection shows what was bought twice, and the seller is told.
+   * What was bought for the order, once our own purchases are among it: then those that were made before are, too. Returns
+   * none when the list can't be read. The next collection shows what was bought twice, and the seller is told.
    */
   async #listed(context: OrderContext, own: readonly string[], checkedAt: number): Promise<OwnerclanOrder[]> {
     const numbers = [context.orderNo, ...context.productOrderNos]
@@ -62,11 +69,11 @@ export class SecondPurchase {
       const list = await this.deps.check.read(context, checkedAt).catch(() => undefined)
       /* oxlint-enable no-await-in-loop */
       if (list === undefined) break
-      const live = list.orders.filter(
-        (purchase) =>
-          !purchase.status?.startsWith('cancel') && numbers.some((number) => namesOrder(purchase, number)),
-      )
-      if (own.every((id) => live.some((purchase) => idOf(purchase) === id))) return live
+      const isOwn = (purchase: OwnerclanOrder) => own.includes(idOf(purchase))
+      if (list.orders.filter(isOwn).length < own.length) continue
+      const isOther = (purchase: OwnerclanOrder) =>
+        PAID.includes(purchase.status ?? '') && numbers.some((number) => namesOrder(purchase, number))
+      return list.orders.filter((purchase) => isOwn(purchase) || isOther(purchase))
     }
     return []
   }
@@ -80,10 +87,10 @@ export class SecondPurchase {
   }
 }
 
-const boughtTwice = (purchase: OwnerclanOrder) =>
+const boughtTwice = (ids: readonly string[]) =>
   new OwnerclanOrderError(
     'OC_ALREADY_PLACED',
-    `다른 곳에서도 같은 순간에 이 주문을 발주했습니다. 두 번 주문된 상품을 오너클랜에서 취소하세요: 주문 ${idOf(purchase)}`,
+    `다른 곳에서도 같은 순간에 이 주문을 발주했습니다. 두 번 주문된 상품을 오너클랜에서 취소하세요: 주문 ${ids.join(', ')}`,
   )
 
 const idOf = (purchase: OwnerclanOrder) => purchaseIdOf(purchase) ?? ''
@@ -97,20 +104,19 @@ function isBefore(one: OwnerclanOrder, other: OwnerclanOrder): boolean {
   return difference < 0 || (difference === 0 && ids.compare(idOf(one), idOf(other)) < 0)
 }
 
-/** How much of a purchase the others hold as well. */
-function sharedGoods(purchase: OwnerclanOrder, others: readonly OwnerclanOrder[]): 'all' | 'some' | 'none' {
-  const bought = goodsIn(others)
-  const own = [...goodsIn([purchase])]
-  if (!own.some(([goods]) => bought.has(goods))) return 'none'
-  return own.every(([goods, quantity]) => (bought.get(goods) ?? 0) >= quantity) ? 'all' : 'some'
-}
-
-/** The quantity of each item in each option. */
-function goodsIn(purchases: readonly OwnerclanOrder[]): Map<string, number> {
-  const goods = new Map<string, number>()
-  for (const { itemKey, itemOptionInfo, quantity } of purchases.flatMap(({ products }) => products ?? [])) {
-    const key = JSON.stringify([itemKey, itemOptionInfo?.optionAttributes?.map(({ value }) => value) ?? []])
-    goods.set(key, (goods.get(key) ?? 0) + (quantity ?? 0))
-  }
-  return goods
+/** How much of a purchase is more than the order needs, when it has the others as well. */
+function excessOf(
+  { products }: OwnerclanOrder,
+  others: readonly OwnerclanOrder[],
+  needed: ReadonlyMap<string, number>,
+): 'all' | 'some' | 'none' {
+  const bought = quantitiesOf(others.flatMap((other) => other.products ?? []))
+  const own = [...quantitiesOf(products ?? [])].map(([item, quantity]) => ({
+    quantity,
+    before: bought.get(item) ?? 0,
+    // Another line of the order may be for the same item.
+    needed: Math.max(quantity, needed.get(item) ?? 0),
+  }))
+  if (own.every((item) => item.before === 0 || item.before + item.quantity <= item.needed)) return 'none'
+  return own.every((item) => item.before >= item.needed) ? 'all' : 'some'
 }

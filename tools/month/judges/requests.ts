@@ -8,7 +8,7 @@ const ROOM = 2000
 
 /** Whether the application asks each service about as much as at the beginning, however long the shop has been there. */
 export class RequestJudge {
-  /** How often each host was asked in the weeks before. */
+  /** How often each host was asked in its first whole week. */
   readonly #first = new Map<string, number>()
   #counts = new Map<string, number>()
 
