@@ -359,3 +359,16 @@ test('winner prices are offered only where enough is left', async () => {
     refusal: "'별토끼' 토스 스토어를 찾지 못했습니다. 토스 스토어: 달토끼상점, 둘째",
   })
 })
+
+test('the candidates of several stores fit into one answer', async () => {
+  const candidates = Array.from({ length: 50 }, (_, index) => candidate('W000001', 8000 + index))
+  const { source } = someCenter([], {
+    productStores: async () =>
+      ['t1', 't2', 't3'].map((storeId) => ({ storeId, title: storeId, marketplace: 'toss' })),
+    tossWinnerCandidates: async () => ({ itemWinnerEnabled: true, total: 50, scanned: 50, candidates }),
+  })
+  const { value } = await callTool({ source }, 'list_toss_winner_candidates', { limit: 50 })
+  expect(JSON.stringify(value).length).toBeLessThan(26_000)
+  const some = { candidates: expect.arrayContaining([expect.anything()]) }
+  expect(value).toMatchObject({ stores: [some, some, some] })
+})

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { readable, withReadableOptions } from '../../shared/mcp/view-forms'
+import { LONGEST, readable, withReadableOptions } from '../../shared/mcp/view-forms'
 import type { PreparedProduct } from '../../shared/products/prepared-product'
 import { ocCost, PRICE_FEE_ESTIMATES } from '../../shared/products/product-margin'
 import { normalizeProductCode } from '../../shared/products/seller-code'
@@ -46,7 +46,7 @@ export const priceTools: Tool[] = [
       for (const one of stores) {
         const floor = Math.max(minMarginRate, floorOf(source, one.storeId))
         // oxlint-disable-next-line no-await-in-loop -- one after another: they share the lane of their marketplace
-        answers.push(await winnersOf(source, one, { ...asked, floor }))
+        answers.push(await winnersOf(source, one, { ...asked, floor, room: LONGEST / stores.length }))
       }
       return { feeEstimates: PRICE_FEE_ESTIMATES, stores: answers }
     },
@@ -85,12 +85,14 @@ interface WinnersAsked {
   limit: number
   includeBelowFloor: boolean
   floor: number
+  /** How long the store's part of the answer may be. */
+  room: number
 }
 
 /** A store that fails does not keep the others from answering. */
 async function winnersOf(source: McpDataSource, tossStore: ProductStore, asked: WinnersAsked) {
   const { storeId, title } = tossStore
-  const { limit, includeBelowFloor, floor } = asked
+  const { limit, includeBelowFloor, floor, room } = asked
   const products = new Map<string, PreparedProduct>()
   const marginOf = (candidate: WinnerCandidate, price: number) =>
     marginAt(tossStore, products.get(candidate.productCode), candidate.optionCode, price, floor)
@@ -110,7 +112,7 @@ async function winnersOf(source: McpDataSource, tossStore: ProductStore, asked: 
       marginNow: marginOf(candidate, candidate.salePrice),
       marginAtTarget: marginOf(candidate, candidate.targetSalePrice),
     }))
-    const shown = readable(all)
+    const shown = readable(all, room)
     return {
       storeId,
       title,
@@ -118,7 +120,7 @@ async function winnersOf(source: McpDataSource, tossStore: ProductStore, asked: 
       ...list,
       candidates: shown,
       ...(shown.length < all.length && {
-        notShown: `답이 길어 ${all.length - shown.length}개를 뺐습니다. 이 옵션들의 가격을 바꾼 뒤 다시 조회하세요`,
+        notShown: `답이 길어 ${all.length - shown.length}개를 뺐습니다. 스토어를 하나만 지정하거나, 이 옵션들의 가격을 바꾼 뒤 다시 조회하세요`,
       }),
     }
   } catch (error) {

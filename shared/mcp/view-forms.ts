@@ -75,7 +75,7 @@ export interface Paging {
 }
 
 /** Agents cut longer answers, or refuse them. */
-const LONGEST = 24_000
+export const LONGEST = 24_000
 
 /** The first of these records, as many as an agent can read at once, but at least one. */
 export function readable<Item>(items: readonly Item[], room = LONGEST): Item[] {
@@ -88,15 +88,16 @@ export function readable<Item>(items: readonly Item[], room = LONGEST): Item[] {
  * Shortens the options of products, so that all of them fit. `moreOptions` tells how many are missing: an agent can ask for
  * that product alone.
  */
-export function withReadableOptions(products: readonly object[]): object[] {
+export function withReadableOptions<Product extends { productCode: string; options?: readonly unknown[] }>(
+  products: readonly Product[],
+) {
   const others = JSON.stringify(products.map((product) => ({ ...product, options: undefined }))).length
   const room = (LONGEST - others) / products.length
   return products.map((product) => {
-    const options: unknown[] = 'options' in product && Array.isArray(product.options) ? product.options : []
+    const { options = [] } = product
     const shown = readable(options, room)
-    return shown.length === options.length
-      ? product
-      : { ...product, options: shown, moreOptions: options.length - shown.length }
+    if (shown.length === options.length) return product
+    return { ...product, options: shown, moreOptions: options.length - shown.length }
   })
 }
 
