@@ -74,8 +74,8 @@ export class AppUpdates {
   #check: Promise<UpdateState> | undefined
   #readyAt: number | undefined
   #busyAt = Number.NEGATIVE_INFINITY
-  #installing = false
-  #isShuttingDown = false
+  /** The application ends, for the new version or with the computer. Nothing else may begin, nor hold that up. */
+  #isEnding = false
   /** The maker has asked for this update: it does not wait for a quiet moment. */
   #forced = false
   #forcedCheck = false
@@ -141,7 +141,7 @@ export class AppUpdates {
   }
 
   applyForced() {
-    if (!this.#forced || this.#installing || !this.#isReady()) return
+    if (!this.#forced || this.#isEnding || !this.#isReady()) return
     this.#forced = false
     this.#tell(
       'app-update-forced',
@@ -154,7 +154,7 @@ export class AppUpdates {
   /** Restarts now, or as soon as no work is under way. */
   readonly restart = (unattended = false) => {
     const { clock, engine } = this.deps
-    if (engine === undefined || this.#installing || !this.#isReady()) return
+    if (engine === undefined || this.#isEnding || !this.#isReady()) return
     if (this.#isBusy()) {
       if (this.#state.status === 'deferred') return
       this.#set({ status: 'deferred', message: messages.deferred })
@@ -164,7 +164,7 @@ export class AppUpdates {
       return
     }
     this.#endWaiting()
-    this.#installing = true
+    this.#isEnding = true
     log('UPDATE_INSTALL', '작업 완료 후 앱 업데이트를 적용합니다.')
     try {
       this.#remember({ version: this.#version(), unattended, told: false })
@@ -176,7 +176,7 @@ export class AppUpdates {
 
   /** Has to be asked before all other listeners: while work is under way, the quit becomes a restart after it. */
   readonly beforeQuit = (event: QuitEvent) => {
-    if (this.#isShuttingDown || this.#installing || !this.#isReady() || !this.#isBusy()) return
+    if (this.#isEnding || !this.#isReady() || !this.#isBusy()) return
     event.cancel()
     this.restart()
   }
@@ -186,7 +186,7 @@ export class AppUpdates {
    * installs.
    */
   readonly shutDown = () => {
-    this.#isShuttingDown = true
+    this.#isEnding = true
     this.deps.engine?.stop()
   }
 
@@ -252,9 +252,9 @@ export class AppUpdates {
       const { version } = this.deps
       this.#tell('app-update-misplaced', '코벨라를 업데이트할 수 없습니다', messages.misplaced, version)
     }
-    if (this.#installing) {
+    if (this.#isEnding) {
       // The package was changed or deleted after its download, so it is downloaded again.
-      this.#installing = false
+      this.#isEnding = false
       this.#readyAt = undefined
       this.#set(failedBy(error))
       void this.check()
@@ -272,7 +272,7 @@ export class AppUpdates {
   async #autoRestart() {
     const { clock, engine, idleSeconds, beforeUnattendedRestart, file } = this.deps
     const isDue = () => {
-      if (this.#installing || this.#state.status !== 'ready' || this.#readyAt === undefined) return false
+      if (this.#isEnding || this.#state.status !== 'ready' || this.#readyAt === undefined) return false
       const waited = clock.now() - this.#readyAt
       // A time in the future means that the clock was set back: it counts as over.
       return (waited < 0 || waited >= AUTO_RESTART_IDLE) && !this.#isBusy()

@@ -33,7 +33,7 @@ export class ChromiumProcess implements BrowserProcess {
   userAgent: ((version: string) => string) | undefined
   /** Empty until the first start. */
   version = ''
-  /** Settles when its program was started last. */
+  /** Settles when its program runs, or could not be started. */
   launched: Promise<unknown> = Promise.resolve()
   #running: Promise<Running> | undefined
   #closing = false
