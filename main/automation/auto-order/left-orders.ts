@@ -38,8 +38,7 @@ export class LeftOrders {
     const waiting: OrderLine[] = []
     for (const line of wanted) {
       const row = journal.get(orderKey(line))
-      const linked = isLinked(line)
-      const isUnbought = awaitsPurchase(line, linked)
+      const isUnbought = awaitsPurchase(line, isLinked(line))
       const isOld = !isWithinWindow(line, clock.now())
       if (isUnbought && isLeftOut(line, row)) news.leftOut(row)
       else if (isUnbought && isOld && mayExpire(line, row)) this.#hold(line, row)
