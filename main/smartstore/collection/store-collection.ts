@@ -2,7 +2,6 @@ import type { WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { StoreCollectionState, StoreCollectResult } from '../../../shared/orders/snapshot'
-import { HOUR } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
 import { diag } from '../../diagnostics/diag'
@@ -16,7 +15,7 @@ import { type CenterPage, CenterRequestError, RenewedSessionError } from '../cen
 import type { SmartstoreCenter } from '../center/smartstore-center'
 import { classifyPageMessage, productNumbers } from './order-page'
 import { normalize } from './order-lines'
-import { byNumber, type KnownDeliveries, readStore, type StoreRead } from './store-reading'
+import { readStore, type StoreRead } from './store-reading'
 
 export interface SmartstoreOrdersDeps {
   clock: Pick<Clock, 'now'>
@@ -36,9 +35,6 @@ interface Outcome {
   read?: { page: StoreRead; numbersDue: boolean }
 }
 
-/** After this all are read anew. */
-const DELIVERIES_LIFE_MS = 6 * HOUR
-
 const UNREACHED: Outcome = { state: 'error', message: '스마트스토어에 연결할 수 없습니다.', cls: 'auth' }
 /** The store was found on another account, whose turn it is not. A record of its own, by which that is told apart. */
 const MOVED = { ...UNREACHED }
@@ -48,17 +44,10 @@ const MOVED = { ...UNREACHED }
  * a person who works on an order must not wait for all.
  */
 export class SmartstoreOrders implements MarketOrders {
-  /** Only in memory, because they name buyers. `readAt`: when all of the store's were read. */
-  readonly #deliveries = new Map<string, { readAt: number; known: KnownDeliveries }>()
-
   constructor(private readonly deps: SmartstoreOrdersDeps) {}
 
   groupOf({ storeId }: CollectorStore): string {
     return this.deps.session.slots.get(storeId)?.slotId ?? `unmapped:${storeId}`
-  }
-
-  forget(storeId: string) {
-    this.#deliveries.delete(storeId)
   }
 
   async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
@@ -115,13 +104,8 @@ export class SmartstoreOrders implements MarketOrders {
 
   async #read(center: CenterPage, signal?: AbortSignal): Promise<Outcome> {
     const { clock, productNumbers: numbers, selfCheck } = this.deps
-    const { storeId } = center.store
-    const numbersDue = numbers.due(storeId)
-    const now = clock.now()
-    const last = this.#deliveries.get(storeId)
-    const isYoung = last !== undefined && now >= last.readAt && now - last.readAt < DELIVERIES_LIFE_MS
-    const { readAt, known } = isYoung ? last : { readAt: now, known: byNumber([]) }
-    const page = await readStore(center, { now, known, readCounts: numbersDue, signal }).catch(
+    const numbersDue = numbers.due(center.store.storeId)
+    const page = await readStore(center, { now: clock.now(), readCounts: numbersDue, signal }).catch(
       async (error: unknown) => {
         center.forgetMerchantNo()
         // That would be the reason.
@@ -130,7 +114,6 @@ export class SmartstoreOrders implements MarketOrders {
       },
     )
     await center.assertOwnStore()
-    this.#deliveries.set(storeId, { readAt, known: byNumber(page.deliveries) })
     // A failed check must not cost the orders. It is tried again next time.
     await selfCheck(center.page).catch(logCheckUnavailable)
     return { state: 'ok', read: { page, numbersDue } }
