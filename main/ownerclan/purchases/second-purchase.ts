@@ -34,34 +34,32 @@ export class SecondPurchase {
    * throws when that is nothing, or when a person has to put it right.
    */
   async takeBack(context: OrderContext, own: readonly string[], checkedAt: number): Promise<string[]> {
-    const listed = await this.#listed(context, own, checkedAt)
-    const others = listed.filter((purchase) => !own.includes(idOf(purchase)))
+    const { bought, others } = await this.#listed(context, own, checkedAt)
     const needed = neededItems(context.sheet.products)
     const gone: string[] = []
     const left: string[] = []
-    for (const purchase of listed) {
-      if (others.includes(purchase)) continue
+    for (const purchase of bought) {
       const earlier = others.filter((other) => isBefore(other, purchase))
       const excess = excessOf(purchase, earlier, needed)
       if (excess === 'none') continue
       // oxlint-disable-next-line no-await-in-loop -- the supplier is asked one thing at a time
       const isGone = excess === 'all' && (await this.#cancel(context, idOf(purchase)))
-      ;(isGone ? gone : left).push(idOf(purchase))
+      const list = isGone ? gone : left
+      list.push(idOf(purchase))
     }
-    if (gone.length > 0) {
-      const rest = listed.filter((purchase) => !gone.includes(idOf(purchase)))
-      this.deps.check.record(context, rest)
-    }
+    const rest = bought.filter((purchase) => !gone.includes(idOf(purchase)))
+    if (gone.length > 0) this.deps.check.record(context, [...others, ...rest])
     if (left.length > 0) throw boughtTwice(left)
     if (gone.length === own.length) throw alreadyPlaced()
     return own.filter((id) => !gone.includes(id))
   }
 
   /**
-   * What was bought for the order, once our own purchases are among it: then those that were made before are, too. Returns
-   * none when the list can't be read. The next collection shows what was bought twice, and the seller is told.
+   * What we have just bought, as the supplier lists it, and what others have bought for the order. Once the one is there,
+   * so is all that was made before. Returns nothing when the list can't be read: the next collection shows what was bought
+   * twice, and the seller is told.
    */
-  async #listed(context: OrderContext, own: readonly string[], checkedAt: number): Promise<OwnerclanOrder[]> {
+  async #listed(context: OrderContext, own: readonly string[], checkedAt: number) {
     const numbers = [context.orderNo, ...context.productOrderNos]
     for (let reading = 1; reading <= READINGS; reading++) {
       /* oxlint-disable no-await-in-loop -- one after the other */
@@ -69,13 +67,15 @@ export class SecondPurchase {
       const list = await this.deps.check.read(context, checkedAt).catch(() => undefined)
       /* oxlint-enable no-await-in-loop */
       if (list === undefined) break
-      const isOwn = (purchase: OwnerclanOrder) => own.includes(idOf(purchase))
-      if (list.orders.filter(isOwn).length < own.length) continue
+      const bought = list.orders.filter((purchase) => own.includes(idOf(purchase)))
+      if (bought.length < own.length) continue
       const isOther = (purchase: OwnerclanOrder) =>
-        PAID.includes(purchase.status ?? '') && numbers.some((number) => namesOrder(purchase, number))
-      return list.orders.filter((purchase) => isOwn(purchase) || isOther(purchase))
+        !bought.includes(purchase) &&
+        PAID.includes(purchase.status ?? '') &&
+        numbers.some((number) => namesOrder(purchase, number))
+      return { bought, others: list.orders.filter(isOther) }
     }
-    return []
+    return { bought: [], others: [] }
   }
 
   async #cancel({ token }: OrderContext, id: string): Promise<boolean> {
