@@ -21,10 +21,10 @@ interface InquiryAnswersDeps {
   signal: () => AbortSignal | undefined
   storeOf: (storeId: string) => Promise<CollectorStore | undefined>
   marketOf: (store: CollectorStore) => MarketInquiries
-  /** The list shows already what has changed. The seller goes on with the next inquiry, which must not wait. */
-  stored: (storeId: string) => void
-  /** The store has to be read again. */
-  changed: (storeId: string) => void
+  /** Reads the store's inquiries again. */
+  refresh: (storeId: string) => void
+  /** The same once the seller has paused: the next answer must not wait for it. */
+  refreshLater: (storeId: string) => void
 }
 
 export type AnswerResult = IpcResult<{ verified: true; message?: string }>
@@ -96,19 +96,19 @@ export class InquiryAnswers {
       return refusal('INQUIRY_ANSWERED', ANSWERED_ELSEWHERE)
     }
     if (askedMore || outcome?.askedMore) {
-      if (isCurrent) this.deps.changed(storeId)
+      if (isCurrent) this.deps.refresh(storeId)
       return refusal('INQUIRY_CHANGED', ASKED_SINCE)
     }
     if (!sent) {
       // The customer may have deleted the question.
-      if (isCurrent && obstacle === undefined) this.deps.changed(storeId)
+      if (isCurrent && obstacle === undefined) this.deps.refresh(storeId)
       return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key, obstacle)
     }
     if (!outcome?.stored) {
       if (isCurrent) {
         inbox.doubt(read.inquiry)
         // The store's next reading says what has become of the answer.
-        this.deps.changed(storeId)
+        this.deps.refresh(storeId)
       }
       return uncertain()
     }
@@ -119,7 +119,7 @@ export class InquiryAnswers {
 
   #answered(inquiry: Inquiry) {
     this.deps.inbox.answered(inquiry)
-    this.deps.stored(inquiry.storeId)
+    this.deps.refreshLater(inquiry.storeId)
   }
 }
 

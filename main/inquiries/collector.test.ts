@@ -250,6 +250,7 @@ test('a stored answer takes its inquiry away, and no reading gets in the way of 
   await clock.advance(10 * SECOND)
   expect(asked).toEqual(['s1 open'])
 })
+
 test('an answer counts more than a list that was read before it', async () => {
   const { answerInquiry, refreshInquiries } = collector
   collector.start()

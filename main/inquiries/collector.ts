@@ -85,8 +85,8 @@ export class InquiryCollector {
       signal: () => this.#runs.signal,
       storeOf: async (storeId) => (await this.#listStores()).find((store) => store.storeId === storeId),
       marketOf: (store) => this.#marketOf(store),
-      stored: (storeId) => this.#runs.refreshLater(storeId),
-      changed: (storeId) => void this.#runs.refresh(storeId),
+      refresh: (storeId) => void this.#runs.refresh(storeId),
+      refreshLater: (storeId) => this.#runs.refreshLater(storeId),
     })
   }
 
