@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { DAY, nextKoreanDay } from '../base/time'
 import type { OrderLine } from './order-line'
 import { orderStatusCounts } from './order-status'
 import {
@@ -59,9 +58,6 @@ it.each<[string, Partial<OrderLine>]>([
   ['preparing action new all', { placingOrderAt: 1 }],
   ['cancel late due all', { claimStatus: 'CANCEL_REQUEST', dispatchDueAt: now - 1 }],
   ['new-orders confirm due action new all', { dispatchDueAt: at(9, 23, 59, 59, 999) }],
-  // Where only the day is known, all of it is left.
-  ['new-orders confirm due action new all', { dispatchDueAt: nextKoreanDay(now) - DAY }],
-  ['new-orders confirm late due action new all', { dispatchDueAt: nextKoreanDay(now) - 3 * DAY }],
   ['new-orders confirm action new all', { dispatchDueAt: at(10) }],
   ['waiting new-orders confirm action new all', { ownerclan: { state: 'ordered', linkCount: 1 } }],
   ['oc-missing new-orders confirm action new all', { ownerclan: { state: 'cancelled', linkCount: 1 } }],

@@ -1,4 +1,4 @@
-import { DAY, nextKoreanDay } from '../base/time'
+import { DAY } from '../base/time'
 import type { OrderMargin } from '../ownerclan/match-record'
 import { isUnclearMatch } from './next-actions'
 import { isActiveOrder } from './order-category'
@@ -86,13 +86,6 @@ export function dueDay(dueAt: number, now: number): DueLabel {
 
 export const tomorrowEnd = (now: number): number => midnight(now, 2) - 1
 
-/** Whether the goods should have left by now. 11번가 names only the day on which they must, as its beginning. */
-export function isOverdue({ dispatchDueAt }: Pick<OrderLine, 'dispatchDueAt'>, now: number): boolean {
-  if (dispatchDueAt === undefined) return false
-  const nextDay = nextKoreanDay(dispatchDueAt)
-  return (dispatchDueAt === nextDay - DAY ? nextDay : dispatchDueAt) < now
-}
-
 /** Whether an open line still has no supplier order. */
 export const isOcMissing = (line: OrderLine): boolean =>
   isActiveOrder(line) && (line.ownerclan?.state === 'not-ordered' || line.ownerclan?.state === 'cancelled')
@@ -120,7 +113,7 @@ const lineTests = new Map<string, LineTest>([
     'waiting',
     (line) => isPaidWork(line) && line.ownerclan?.state === 'ordered' && !line.ownerclan.trackingNumber,
   ],
-  ['late', (line, now) => isPaid(line) && isOverdue(line, now)],
+  ['late', (line, now) => isPaid(line) && line.dispatchDueAt !== undefined && line.dispatchDueAt < now],
   [
     'due',
     (line, now) => isPaid(line) && line.dispatchDueAt !== undefined && line.dispatchDueAt <= tomorrowEnd(now),

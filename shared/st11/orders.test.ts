@@ -56,7 +56,7 @@ test('a line has its fee, and its parcel is charged once', () => {
     productOrderNo: '20250315001234-1',
     orderedAt: PAID_AT,
     paidAt: PAID_AT,
-    dispatchDueAt: Date.parse('2025-03-17T00:00:00+09:00'),
+    dispatchDueAt: Date.parse('2025-03-17T23:59:59.999+09:00'),
     productName: '머그컵',
     option: '색상:빨강,사이즈:L',
     quantity: 2,

@@ -1,4 +1,5 @@
 import { recordOf } from '../base/checks'
+import { nextKoreanDay } from '../base/time'
 import type { ConfirmResult } from '../orders/actions/action-results'
 import { classifyOrderLine } from '../orders/order-category'
 import type { OrderLine, OrderSheet } from '../orders/order-line'
@@ -58,6 +59,8 @@ export function st11OrderLine(store: Store, row: SellerOfficeRow, chargeDelivery
   const fee = moneyOf(row.SEL_FEE_RT)
   const charged = chargeDelivery ? (moneyOf(row.REAL_LST_DLV_CST) ?? 0) : 0
   const deliveryFee = charged > 0 ? charged : undefined
+  // The goods may leave until it ends.
+  const dueDay = timeOf(row.SNDPLNDDDAY)
   const state = {
     ...status,
     // It alone tells a confirmed line from a new one, so it is never empty.
@@ -71,7 +74,7 @@ export function st11OrderLine(store: Store, row: SellerOfficeRow, chargeDelivery
     productOrderNo: productOrderNoOf(row),
     orderedAt,
     paidAt: timeOf(row.ORD_STL_END_DT) ?? (isKnown(row) && orderedAt > 0 ? orderedAt : undefined),
-    dispatchDueAt: timeOf(row.SNDPLNDDDAY),
+    dispatchDueAt: dueDay && nextKoreanDay(dueDay) - 1,
     productName: textOf(row.PRD_NM),
     option: cleanSt11Option(row.OPT_NM),
     quantity: quantityOf(row.ORD_QTY),

@@ -1,6 +1,5 @@
 import { recordOf } from '../../../shared/base/checks'
 import type { OrderLine, OrderSheet, OrderSheetProduct } from '../../../shared/orders/order-line'
-import { isOverdue } from '../../../shared/orders/order-view'
 import { orderRanges } from '../../../shared/orders/reading/day-ranges'
 import { orderCounts } from '../../../shared/orders/reading/order-counts'
 import { OrderSheets } from '../../../shared/orders/reading/order-sheets'
@@ -241,16 +240,13 @@ function soldCode({ SELLER_PRD_CD, ORD_PRD_STAT, ORD_PRD_STAT_NM }: SellerOffice
   return isCancelled || code === undefined ? [] : [code]
 }
 
-/** When only some pieces were cancelled, the others have sold, although the line counts as cancelled. */
-const soldIn = ({ sellerProductCode, productOrderStatus, isPartClaim }: OrderLine): string[] =>
-  sellerProductCode === undefined || (productOrderStatus === 'CANCELED' && !isPartClaim)
-    ? []
-    : [sellerProductCode]
+const soldIn = ({ sellerProductCode, productOrderStatus }: OrderLine): string[] =>
+  sellerProductCode === undefined || productOrderStatus === 'CANCELED' ? [] : [sellerProductCode]
 
 const isLate =
   (now: number) =>
-  (line: OrderLine): boolean =>
-    line.productOrderStatus === 'PAYED' && line.section !== 'claim' && isOverdue(line, now)
+  ({ productOrderStatus, section, dispatchDueAt = now }: OrderLine): boolean =>
+    productOrderStatus === 'PAYED' && section !== 'claim' && dispatchDueAt < now
 
 const CLAIM_COUNTS = `${APIS}/my11st/seller/claim/counts`
 
