@@ -15,7 +15,7 @@ import { money, orderDate } from '../ui/formats'
 import { holdFocus, whileBusy } from '../ui/dialogs/hold-focus'
 import { ocLabels, ocMethods, ocStatusSuffix } from '../ui/ownerclan-labels'
 import { tag } from '../ui/repaint'
-import { claimOf } from './order-dialogs'
+import { claimOf } from './line-text'
 import { unclearText } from './unclear-text'
 
 /** The supplier's web site, where a product's page opens in the seller's own browser. */

@@ -1,7 +1,4 @@
-import { outside } from '../../shared/base/outside-text'
-import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrderActionId } from '../../shared/orders/next-actions'
-import { FINAL_STATUS } from '../../shared/orders/step-buttons'
 import type { WorkGroup } from '../../shared/orders/workboard'
 import { ask } from '../ui/bridge'
 import { element } from '../ui/elements'
@@ -12,6 +9,7 @@ import { confirmDialog } from './actions/confirm-dialog'
 import { invoiceDialog } from './actions/invoice-dialog'
 import { popup, sheetDialog } from './actions/order-popup'
 import { supplierDialog } from './actions/supplier-dialog'
+import { lineText } from './line-text'
 
 /** The dialogs of single orders. The board shows a step without a dialog as text, not as a button. */
 export const orderDialogs: { readonly [Action in OrderActionId]?: (group: WorkGroup) => void } = {
@@ -44,20 +42,4 @@ export function showOrderInfo(group: WorkGroup): void {
     ...group.lines.map((line) => element('p', `${lineText(line)} · ${line.sellerProductCode || '—'}`)),
   )
   view.submit('주문번호 복사', async () => toast(await ask(kovela.app.copyText(orderNo)), '복사됨'))
-}
-
-/** A product of an order in one line. */
-export const lineText = (line: OrderLine): string => {
-  const { productOrderNo, productName, option, quantity } = line
-  const parts = [productOrderNo, outside(productName), outside(option || '옵션 없음'), `${quantity}개`]
-  return [...parts, ...claimOf(line)].join(' · ')
-}
-
-/** What the buyer cancels or sends back must not be sent with the rest of the order. */
-export function claimOf({ section, category, claimStatus, isPartClaim }: OrderLine): string[] {
-  if (section === 'claim' || FINAL_STATUS.get(category)?.tone === 'closed') {
-    return [isPartClaim ? `일부 ${category}` : category]
-  }
-  // The buyer waits for the other pieces.
-  return claimStatus?.endsWith('CANCEL_DONE') ? ['일부 취소완료'] : []
 }

@@ -7,7 +7,8 @@ import { lineFlags, type WorkGroup } from '../../shared/orders/workboard'
 import { button, element } from '../ui/elements'
 import { money, orderDate } from '../ui/formats'
 import { tag } from '../ui/repaint'
-import { lineText, showOrderInfo } from './order-dialogs'
+import { lineText } from './line-text'
+import { showOrderInfo } from './order-dialogs'
 import { finalsOf, progressLines } from './progress-cell'
 
 interface RowActions {

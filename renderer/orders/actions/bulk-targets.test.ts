@@ -51,6 +51,11 @@ test.each<[string, Partial<OrderLine>, Partial<Record<BulkKind, string>>]>([
     { confirm: '클레임', invoice: '클레임', oc: '클레임', copy: '' },
   ],
   [
+    'one of which the buyer has cancelled a piece',
+    { sellerProductCode: 'W1A2B3C', claimStatus: 'CANCEL_DONE', isPartClaim: true },
+    { confirm: '', oc: '일부 취소 · 수량 확인 필요' },
+  ],
+  [
     'one on its way',
     { productOrderStatus: 'DELIVERING' },
     { confirm: '처리 가능한 결제완료 주문 아님', copy: '진행 중 주문 아님' },

@@ -1,5 +1,6 @@
 import { isLineAction, type LineActionId, marketActions } from '../../../shared/orders/actions/market-actions'
 import { type LineFlags, isUnclear, nextActions } from '../../../shared/orders/next-actions'
+import { isCancelledOrder } from '../../../shared/orders/order-category'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 
@@ -49,7 +50,7 @@ export function reasonAgainst(kind: BulkKind, line: OrderLine): string | undefin
   if (kind === 'copy') return flags.actionable ? undefined : '진행 중 주문 아님'
   if (flags.claim !== undefined) return '클레임'
   if (line.productOrderStatus !== 'PAYED') return '처리 가능한 결제완료 주문 아님'
-  if (!isLineAction(kind)) return stepReasons[kind](flags)
+  if (!isLineAction(kind)) return stepReasons[kind](flags, line)
   const { awaits, name } = marketActions[kind]
   return awaits(line) ? undefined : `이미 ${name}됨`
 }
@@ -60,10 +61,12 @@ function unclearReason(kind: BulkKind, { unclearAction }: OrderLine) {
   return unclearAction?.action === action ? '이전 처리 결과 확인 필요' : undefined
 }
 
-const stepReasons: Record<'oc' | 'invoice', (flags: LineFlags) => string | undefined> = {
-  oc(flags) {
+const stepReasons: Record<'oc' | 'invoice', (flags: LineFlags, line: OrderLine) => string | undefined> = {
+  oc(flags, line) {
     if (flags.supplier !== 'ownerclan') return 'OC 상품 아님'
     if (nextActions(flags).steps.order !== 'needed') return '이미 발주됨'
+    // Marketplaces don't say whether the quantity still counts the cancelled pieces.
+    if (isCancelledOrder(line)) return '일부 취소 · 수량 확인 필요'
     return isUnclear(flags) ? 'OC 발주 확인필요' : undefined
   },
   invoice(flags) {

@@ -9,6 +9,7 @@ import { field } from '../../ui/fields'
 import { money } from '../../ui/formats'
 import { repaint } from '../../ui/repaint'
 import { SETTLE_MS } from '../../ui/settle'
+import { goodsText } from '../line-text'
 import { warningOfSecondPurchase } from './bought-elsewhere'
 import { resultArea } from './line-outcomes'
 import { popup, refreshStore, sheetDialog } from './order-popup'
@@ -124,11 +125,8 @@ export function supplierDialog(group: WorkGroup): void {
 
   const products = element('ul', undefined, 'order-products scroll')
   products.append(
-    ...lines.map(({ productName, option, quantity }) =>
-      element(
-        'li',
-        `${lines.length > 1 ? `${outside(productName)} · ` : ''}${outside(option || '옵션 없음')} · ${quantity}개`,
-      ),
+    ...lines.map((line) =>
+      element('li', `${lines.length > 1 ? `${outside(line.productName)} · ` : ''}${goodsText(line)}`),
     ),
   )
   const results = resultArea()
