@@ -32,7 +32,7 @@ export function mayBeSent(line: OrderLine, lines: readonly OrderLine[]): boolean
   return candidates.some(({ purchaseId }) => !needed.has(purchaseId))
 }
 
-/** The buyer still waits for some pieces of the line. SmartStore shows that by a cancellation that is over. */
+/** The buyer still waits for some pieces of the line: after a cancellation of all, it would not count as paid. */
 const isPartly = ({ isPartClaim, claimStatus, productOrderStatus }: OrderLine) =>
   isPartClaim || (productOrderStatus === 'PAYED' && claimStatus === 'CANCEL_DONE')
 

@@ -96,7 +96,7 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
         for (const room of waiting) {
           signal.throwIfAborted()
           // A new message would have moved it to the top. Should Toss ever order them otherwise, that is noticed in a day.
-          if (old >= OLD_CHATS && now - (this.#quiet.get(room.roomId) ?? 0) < DAY) continue
+          if (old >= OLD_CHATS && Math.abs(now - (this.#quiet.get(room.roomId) ?? 0)) < DAY) continue
           if (!mayGoOn(page.isWanted)) return false
           // oxlint-disable-next-line no-await-in-loop -- one chat after another
           const messages = await readMessages(page, room)
