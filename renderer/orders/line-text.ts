@@ -1,5 +1,5 @@
 import { outside } from '../../shared/base/outside-text'
-import { isCancelledOrder } from '../../shared/orders/order-category'
+import { isCancelledOrder, PARTLY_CANCELLED } from '../../shared/orders/order-category'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { FINAL_STATUS } from '../../shared/orders/step-buttons'
 
@@ -20,5 +20,5 @@ export function claimOf(line: OrderLine): string[] {
     return [isPartClaim ? `일부 ${category}` : category]
   }
   // The buyer waits for the other pieces.
-  return isCancelledOrder(line) ? ['일부 취소완료'] : []
+  return isCancelledOrder(line) ? [PARTLY_CANCELLED] : []
 }

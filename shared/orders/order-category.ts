@@ -69,3 +69,6 @@ export const isClaimed = ({ claimStatus }: Pick<OrderLine, 'claimStatus'>): bool
 /** Whether a line was paid, and its cancellation is finished. What was bought for it nevertheless must be cancelled. */
 export const isCancelledOrder = (line: Pick<OrderLine, 'productOrderStatus' | 'claimStatus'>): boolean =>
   line.productOrderStatus === 'CANCELED' || line.claimStatus?.endsWith('CANCEL_DONE') === true
+
+/** Stands beside the quantity of a line that is still to be sent: it may count the pieces that were cancelled. */
+export const PARTLY_CANCELLED = '일부 취소완료'

@@ -1,4 +1,5 @@
 import { linesOf } from './actions/eligible-lines'
+import { isCancelledOrder, PARTLY_CANCELLED } from './order-category'
 import type { OrderLine, OrderSheet } from './order-line'
 
 const CENTERS = {
@@ -35,8 +36,11 @@ export const awaitsAddress = ({ marketplaceType, receiverDisplayBaseAddress }: O
 /** The sheet for who buys and packs the order by hand: without what its buyer cancels, unless that is all. */
 export function sheetToSend(sheet: OrderSheet, lines: readonly OrderLine[]): OrderSheet {
   const known = linesOf(lines, sheet.storeId)
-  const products = sheet.products.filter(
-    ({ productOrderNo }) => known.get(productOrderNo)?.section !== 'claim',
-  )
+  const products = sheet.products.flatMap((product) => {
+    const line = known.get(product.productOrderNo)
+    if (line?.section === 'claim') return []
+    if (line === undefined || !isCancelledOrder(line)) return product
+    return { ...product, option: [product.option, PARTLY_CANCELLED].filter(Boolean).join(' · ') }
+  })
   return products.length > 0 ? { ...sheet, products } : sheet
 }

@@ -90,11 +90,15 @@ test('who packs an order by hand gets no product that the buyer cancels', () => 
     products: [...sheet('1', '11').products, ...sheet('1', '12').products],
   }
   const cancelling = { claimStatus: 'CANCEL_REQUEST' }
+  const products = (...lines: Parameters<typeof someLine>[0][]) =>
+    sheetToSend(whole, lines.map(someLine)).products
   const numbers = (...lines: Parameters<typeof someLine>[0][]) =>
-    sheetToSend(whole, lines.map(someLine)).products.map(({ productOrderNo }) => productOrderNo)
+    products(...lines).map(({ productOrderNo }) => productOrderNo)
   expect(numbers({ productOrderNo: '11', ...cancelling }, { productOrderNo: '12' })).toEqual(['12'])
   expect(numbers({ productOrderNo: '11', ...cancelling }, { productOrderNo: '12', ...cancelling })).toEqual([
     '11',
     '12',
   ])
+  const [partly] = products({ productOrderNo: '11', claimStatus: 'CANCEL_DONE', isPartClaim: true })
+  expect(partly?.option).toBe('일부 취소완료')
 })
