@@ -121,7 +121,7 @@ export function orderingSetup() {
         getLines: () => lines,
         hasManual: (_, numbers) => numbers.some((number) => manual.has(number)),
         refresh: (storeId) => void refreshed.push(storeId),
-        refreshLater() {},
+        refreshLater: (storeId) => void refreshed.push(`${storeId} later`),
         publish,
         matched: overlay.matched,
         reportStock: async (report) => (reports.push(report), 'reported'),

@@ -20,7 +20,7 @@ const asked = (change: Partial<AutoPlaceHooks> = {}): AutoPlaceHooks => ({
 const code = (expected: string) => expect.objectContaining({ code: expected })
 
 test('an order is previewed, bought once, and known after a restart', async () => {
-  const { start, ordering, order } = shop()
+  const { start, ordering, order, refreshed } = shop()
   // Another sender, so that this becomes two purchases.
   warehouse.item('W0A1B2C').sender = 'other'
   const preview = await ordering.preview(order)
@@ -32,6 +32,7 @@ test('an order is previewed, bought once, and known after a restart', async () =
   expect(sent()).toBe(0)
   const both = await Promise.allSettled([ordering.place(order), ordering.place(order)])
   expect(both.map(({ status }) => status)).toEqual(['fulfilled', 'rejected'])
+  expect(refreshed).toEqual(['s later'])
   await expect(ordering.place(order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
   // Neither the supplier nor the backend need to answer for that.
   api.fail('POST /v1/graphql', { ending: 'dropped' })

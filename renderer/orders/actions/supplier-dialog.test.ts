@@ -132,7 +132,8 @@ test('what may have been bought already is bought again only after a look at it,
     { confirmDuplicate: true, confirmUncertain: false },
     { confirmDuplicate: true, confirmUncertain: true },
   ])
-  expect(screen.calls('orders.refreshStoreOrders')).toEqual([['store-2']])
+  // The order's next step would have to wait for that.
+  expect(screen.calls('orders.refreshStoreOrders')).toEqual([])
 })
 
 test('a second order of the same buyer is bought by a seller who has read the warning', async () => {

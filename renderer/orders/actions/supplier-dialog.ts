@@ -281,7 +281,8 @@ export function supplierDialog(group: WorkGroup): void {
       })
       if (answer.ok) {
         tell(`OC 발주 ✓ · 주문 ${answer.data.purchaseIds.join(', ')}`, 'done')
-        succeed()
+        // The main process has the store read again, once the seller pauses.
+        finished = true
         return answer
       }
       const { code, message } = answer.error
