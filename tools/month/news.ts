@@ -45,7 +45,7 @@ export class News {
       }
     }
     this.#messages = sent.length
-    if (this.seller.computer.state !== 'on' || this.seller.hasLent) return
+    if (!this.seller.isAtWork) return
     const board = await this.seller.computer.call('orders:get')
     for (const { storeId, state, message } of board.stores) {
       if (state !== 'ok') history.add(`board: ${storeId} ${state} ${message ?? ''}`)
