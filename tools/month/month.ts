@@ -26,6 +26,8 @@ import { openWorld } from './world'
 interface Month {
   seed: number
   days: number
+  /** Of each day. */
+  orders: number
   /** Whether to keep the data folder. */
   keep: boolean
   time: SimulatedTime
@@ -33,12 +35,11 @@ interface Month {
   log: (line: string) => void
 }
 
-const ORDERS_A_DAY = 30
 /** The others say the same. */
 const MOST_SHOWN = 20
 
 /** Lives through these days, and says what it finds. Returns the number of complaints. */
-export async function liveThrough({ seed, days, keep, time, say, log }: Month): Promise<number> {
+export async function liveThrough({ seed, days, orders, keep, time, say, log }: Month): Promise<number> {
   // Modules load in real time.
   await import('../../main/app/assemble')
   say(`Seed ${seed}`)
@@ -77,7 +78,7 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
   plan(0, () => seller.setUp())
   for (let day = 1; day <= days; day++) {
     const started = process.cpuUsage()
-    planBuyers(plan, world, ORDERS_A_DAY)
+    planBuyers(plan, world, orders)
     planSupplier(plan, world)
     planPeople(plan, world, seller, colleague)
     planCenterWork(plan, world, seller)
