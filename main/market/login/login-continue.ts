@@ -1,15 +1,16 @@
 import type { AutoOrderSetting, PerStore } from '../../../shared/account/settings-record'
 import type { LoginState, LoginStatus } from '../../../shared/market/login'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
-import type { KakaoEvent, KakaoEventName } from '../../../shared/notices/kakao-event'
+import type { KakaoEvent } from '../../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
 import type { OrdersSnapshot, StoreCollection } from '../../../shared/orders/snapshot'
 import { MINUTE } from '../../../shared/base/time'
 import { assertNever } from '../../base/assert-never'
 import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
-import { type Episode, LoginEpisodes } from './login-episodes'
+import { LoginEpisodes } from './login-episodes'
 import type { LoginHolds } from './login-holds'
+import { type DedupeKey, loginMessage, loginNotice } from './login-notices'
 import type { LoginTries } from './login-tries'
 import {
   type LoginStoreRow,
@@ -52,7 +53,7 @@ export interface LoginContinueDeps {
   autoOrderStores: () => PerStore<AutoOrderSetting>
   notice: (notices: LocalNotice[]) => void
   kakao: (events: KakaoEvent[]) => void
-  kakaoDedupeKey: (storeId: string, event: KakaoEventName, identities: string[]) => string
+  kakaoDedupeKey: DedupeKey
   publish: (snapshot: LoginContinueSnapshot) => void
 }
 
@@ -284,7 +285,7 @@ export class LoginContinue {
       const episode = this.#episodes.begin(target.key, now)
       if (episode.messageSent || now - episode.since < MESSAGE_AFTER_MS) continue
       episode.messageSent = true
-      this.deps.kakao([this.#messageOf(target, episode)])
+      this.deps.kakao([loginMessage(target, episode, this.deps.kakaoDedupeKey)])
     }
     const ready = this.#readyOf(lost, fresh, now)
     if (ready.length > 0) await this.start(ready)
@@ -457,34 +458,13 @@ export class LoginContinue {
   /** Notifies the seller, once for each episode. */
   #notify(targets: readonly LoginTarget[], now: number) {
     const notices: LocalNotice[] = []
-    for (const { key, label, storeIds } of targets) {
-      const episode = this.#episodes.begin(key, now)
+    for (const target of targets) {
+      const episode = this.#episodes.begin(target.key, now)
       if (episode.noticed) continue
       episode.noticed = true
-      notices.push({
-        notificationId: `login-required:${key}:${episode.since}`,
-        createdAt: now,
-        handler: 'human',
-        type: 'login-required',
-        title: '마켓 로그인 필요',
-        body: `${label} 로그인이 끊겼습니다. 코벨라 앱에서 로그인해 주세요.`,
-        storeId: storeIds[0],
-        orderSeverity: 'important',
-      })
+      notices.push(loginNotice(target, episode, now))
     }
     if (notices.length > 0) this.deps.notice(notices)
-  }
-
-  #messageOf({ key, label, storeIds }: LoginTarget, { since }: Episode): KakaoEvent {
-    const storeId = storeIds[0]!
-    const event = 'auto_order_failure'
-    return {
-      storeId,
-      event,
-      dedupeKey: this.deps.kakaoDedupeKey(storeId, event, ['login', key, String(since)]),
-      productName: `[로그인] ${label}`.slice(0, 200),
-      reason: '마켓 로그인이 30분 넘게 끊겨 주문 수집·자동 발주가 멈췄습니다. 코벨라 앱에서 로그인해 주세요',
-    }
   }
 
   #publish() {

@@ -1,0 +1,40 @@
+import type { KakaoEvent, KakaoEventName } from '../../../shared/notices/kakao-event'
+import type { LocalNotice } from '../../../shared/notices/notice-record'
+import type { Episode } from './login-episodes'
+import type { LoginTarget } from './login-targets'
+
+/* What the seller is told about an account that is logged out. */
+
+export type DedupeKey = (storeId: string, event: KakaoEventName, identities: string[]) => string
+
+export const loginNotice = (
+  { key, label, storeIds }: LoginTarget,
+  { since }: Episode,
+  now: number,
+): LocalNotice => ({
+  notificationId: `login-required:${key}:${since}`,
+  createdAt: now,
+  handler: 'human',
+  type: 'login-required',
+  title: '마켓 로그인 필요',
+  body: `${label} 로그인이 끊겼습니다. 코벨라 앱에서 로그인해 주세요.`,
+  storeId: storeIds[0],
+  orderSeverity: 'important',
+})
+
+/** For the seller's phone. */
+export function loginMessage(
+  { key, label, storeIds }: LoginTarget,
+  { since }: Episode,
+  dedupeKey: DedupeKey,
+): KakaoEvent {
+  const storeId = storeIds[0]!
+  const event = 'auto_order_failure'
+  return {
+    storeId,
+    event,
+    dedupeKey: dedupeKey(storeId, event, ['login', key, String(since)]),
+    productName: `[로그인] ${label}`.slice(0, 200),
+    reason: '마켓 로그인이 30분 넘게 끊겨 주문 수집·자동 발주가 멈췄습니다. 코벨라 앱에서 로그인해 주세요',
+  }
+}
