@@ -4,6 +4,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { processTree } from '../../main/app/development/process-tree'
+import { needsVirtualDisplay, startVirtualDisplay } from '../../platform/chromium/browser/virtual-display'
 import { until } from '../until'
 import type { FigureGroup } from './figure'
 import { inFolder, median } from './measure'
@@ -50,8 +51,15 @@ interface Start {
   memory: number
 }
 
+interface Installed {
+  program: string
+  home: string
+  /** What programs need to know to show their windows. */
+  display?: Record<string, string>
+}
+
 /** Starts it as `/usr/bin/kovela` does, for a person who has nothing but this home. */
-async function start(program: string, home: string, restMs = 0): Promise<Start> {
+async function start({ program, home, display }: Installed, restMs = 0): Promise<Start> {
   const marks = join(home, 'marks')
   writeFileSync(marks, '')
   writeFileSync(join(home, 'probe.cjs'), probe(marks))
@@ -61,6 +69,7 @@ async function start(program: string, home: string, restMs = 0): Promise<Start> 
     stdio: ['ignore', 'ignore', 'inherit'],
     env: {
       ...process.env,
+      ...display,
       HOME: home,
       XDG_CONFIG_HOME: join(home, '.config'),
       // Nobody answers there.
@@ -91,12 +100,15 @@ async function start(program: string, home: string, restMs = 0): Promise<Start> 
 export const installedFigures: FigureGroup = {
   installed: () =>
     inFolder(async (folder) => {
-      const program = await unpacked(folder)
+      // Whoever installs it has a display already.
+      const display = needsVirtualDisplay() ? await startVirtualDisplay(folder) : undefined
+      const installed = { program: await unpacked(folder), home: folder, display: display?.environment }
       // The first start compiles the code and lays out the browser's profile.
-      const { memory } = await start(program, folder, REST_MS)
+      const { memory } = await start(installed, REST_MS)
       const starts: Start[] = []
       // oxlint-disable-next-line no-await-in-loop -- one after another
-      while (starts.length < STARTS) starts.push(await start(program, folder))
+      while (starts.length < STARTS) starts.push(await start(installed))
+      display?.end()
       const middle = (part: keyof Start) => median(starts.map((one) => one[part]))
       return [
         { name: 'installed-main-process', value: middle('services'), unit: 'ms', goal: 300 },
