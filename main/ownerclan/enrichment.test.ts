@@ -159,6 +159,23 @@ test('the supplier is not asked again about what was sent on, until a claim come
   expect([client.getToken, later.client.getToken].map(({ mock }) => mock.calls.length)).toEqual([1, 2])
 })
 
+test('a purchase that is cancelled after its number was registered no longer counts, unless another has taken its place', async () => {
+  const purchases = [bought('a-0')]
+  const { collect } = shop(purchases)
+  await collect([store('a')])
+  const stateOfSent = async () => {
+    const sent = { productOrderStatus: 'DELIVERING', invoiceNo: '123' }
+    // Another order waits, so the supplier is asked.
+    const [a] = await collect([store('a')], {}, 1, [sent, { orderNo: 'new', productOrderNo: 'new-1' }])
+    return a?.line?.ownerclan?.state
+  }
+  expect(await stateOfSent()).toBe('ordered')
+  purchases[0] = { ...bought('a-0'), status: 'cancelled' }
+  expect(await stateOfSent()).toBe('cancelled')
+  purchases.push({ ...bought('a-0'), key: 'again' })
+  expect(await stateOfSent()).toBe('ordered')
+})
+
 test.each([
   [new OcRequestError('401 UNAUTHENTICATED', { cls: 'auth' }), '401 UNAUTHENTICATED', 1],
   [new OcRequestError(LOGIN_MESSAGE, { cls: 'network' }), '오너클랜에 연결하지 못했습니다.', 0],

@@ -15,8 +15,8 @@ import { applyOrderMargins, expectedItemCost } from '../../shared/ownerclan/marg
 import { matchOrderToOwnerclan, resolveCrossOrderHeuristics } from '../../shared/ownerclan/match'
 import { classifyOrderError } from '../../shared/ownerclan/order-error'
 import { deriveLumaroOrOwnerclanProductId } from '../../shared/ownerclan/product-code'
-import type { OwnerclanItem } from '../../shared/ownerclan/purchase-record'
-import { PurchaseIndex, isCancelled } from '../../shared/ownerclan/purchases'
+import type { OwnerclanItem, OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
+import { PurchaseIndex, isCancelled, liveLinks, purchaseIdOf } from '../../shared/ownerclan/purchases'
 import type { CollectorStore } from '../../shared/stores/store-record'
 import type { Clock } from '../base/clock'
 import { messageOf } from '../base/errors'
@@ -45,6 +45,8 @@ interface AccountGroup {
   results: StoreCollectResult[]
   /** Lines whose purchases must be looked for. */
   open: OrderLine[]
+  /** Lines whose parcels have left, as far as was known. */
+  settled: OrderLine[]
   /** Lines that need none any more. */
   cancelled: OrderLine[]
 }
@@ -100,14 +102,23 @@ export class OwnerclanEnrichment {
         continue
       }
       const key = ownerclanAccountKey(userName, password)
-      const group = groups.get(key) ?? { userName, password, results: [], open: [], cancelled: [] }
+      const group = groups.get(key) ?? {
+        userName,
+        password,
+        results: [],
+        open: [],
+        settled: [],
+        cancelled: [],
+      }
       groups.set(key, group)
       group.results.push(result)
       group.cancelled.push(...cancelled)
       for (const line of active) {
         const entry = this.deps.cache.get(line)
-        if (ownerclanSettled(line, entry)) line.ownerclan = cachedOwnerclanInfo(entry)
-        else group.open.push(line)
+        const isSettled = ownerclanSettled(line, entry)
+        if (isSettled) line.ownerclan = cachedOwnerclanInfo(entry)
+        const list = isSettled ? group.settled : group.open
+        list.push(line)
       }
     }
     return [...groups.values()]
@@ -115,7 +126,7 @@ export class OwnerclanEnrichment {
 
   async #enrichGroup(group: AccountGroup, items: Items, signal: AbortSignal) {
     const { clock, client, verification } = this.deps
-    const { userName, password, results, open, cancelled } = group
+    const { userName, password, results, open, settled, cancelled } = group
     const tell = (state: OwnerclanSyncState) => {
       for (const { store } of results) store.ownerclan = { ...state }
     }
@@ -130,6 +141,7 @@ export class OwnerclanEnrichment {
       const from = ownerclanQueryFrom([...open, ...cancelled.map(sinceOrdered)], now)
       const { orders, truncated } = await client.findOrders(token, from, now)
       if (signal.aborted) return
+      open.push(...settled.filter(isCalledOff(orders)))
       const lines = results.flatMap((result) => result.orders)
       const purchases = new PurchaseIndex(orders, [...new Set(lines.map(({ orderNo }) => orderNo))])
       const all = linesByOrder(lines)
@@ -196,6 +208,12 @@ export class OwnerclanEnrichment {
 const sinceOrdered = ({ paidAt, orderedAt }: OrderLine) => ({
   orderedAt: paidAt === undefined ? Math.max(1, orderedAt - 14 * DAY) : orderedAt,
 })
+
+/** The supplier may cancel a purchase that has a tracking number already. Then its parcel never leaves. */
+function isCalledOff(purchases: readonly OwnerclanOrder[]): (line: OrderLine) => boolean {
+  const gone = new Set(purchases.filter(isCancelled).map(purchaseIdOf))
+  return ({ ownerclan }) => liveLinks(ownerclan?.links).every(({ purchaseId }) => gone.has(purchaseId))
+}
 
 /**
  * What the supplier may send for a cancelled order. Somebody may have bought it elsewhere, just before the buyer cancelled.

@@ -148,6 +148,21 @@ test('the seller hears once of orders that were bought twice or that the supplie
   expect(work.messages).toMatchObject([{ orderNo: '1' }, { orderNo: '3' }, { orderNo: '4' }])
 })
 
+test('the seller hears when the supplier cancels what the buyer has a tracking number of', async () => {
+  const { work, autoOrder } = shop()
+  const links = [{ purchaseId: 'A', ocStatus: 'cancelled', trackingNumber: '6012-3456' }]
+  const ownerclan = { state: 'cancelled' as const, linkCount: 1, links }
+  const sent = { productOrderStatus: 'DELIVERING', section: 'done' as const, ownerclan }
+  work.order('1', { ...sent, invoiceNo: '60123456' })
+  // The seller has sent this one from elsewhere.
+  work.order('2', { ...sent, invoiceNo: '999' })
+  await work.hours(2, autoOrder.run)
+  expect(work.notices.map(({ title }) => title)).toEqual([
+    '송장을 등록한 오너클랜 주문이 취소됨 · 직접 확인 필요',
+  ])
+  expect(work.messages).toMatchObject([{ orderNo: '1' }])
+})
+
 test('what the seller could not be told before the application ended is told by the next one', async () => {
   const { work, start, supplier } = shop()
   work.order('1')

@@ -43,6 +43,11 @@ const troubles = {
     reason: '오너클랜 주문이 취소됨',
     body: '구매자는 상품을 기다리고 있습니다. 다시 발주하거나 주문을 취소하세요',
   },
+  /** The marketplace shows the parcel as on its way. */
+  unsent: {
+    reason: '송장을 등록한 오너클랜 주문이 취소됨',
+    body: '등록한 송장으로는 상품이 가지 않습니다. 상품을 다시 보내거나 구매자에게 환불하세요',
+  },
 }
 
 const marginOf = ({ profitRate, minMarginRate }: AutoOrderEntry) =>

@@ -1,4 +1,5 @@
 import { awaitsPurchase, isWithinWindow } from '../../../shared/automation/auto-order'
+import { isSameNumber } from '../../../shared/orders/actions/dispatch'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
 import { classifyProductCode } from '../../../shared/ownerclan/product-code'
@@ -24,6 +25,7 @@ export class LeftOrders {
   tellDoubtful() {
     const { lines, journal, news } = this.deps
     for (const line of lines()) {
+      if (isSentInVain(line)) news.purchase(line, 'unsent')
       if (line.productOrderStatus !== 'PAYED' || line.section === 'claim') continue
       if (isBoughtTwice(line)) news.purchase(line, 'twice')
       const row = journal.get(orderKey(line))
@@ -66,6 +68,14 @@ export class LeftOrders {
     logAutoOrder(held, 'AUTO_ORDER_HELD')
   }
 }
+
+/** The supplier has cancelled the purchase whose tracking number the buyer was given. */
+const isSentInVain = ({ productOrderStatus, section, ownerclan, invoiceNo }: OrderLine): boolean =>
+  productOrderStatus === 'DELIVERING' &&
+  section !== 'claim' &&
+  ownerclan?.state === 'cancelled' &&
+  ownerclan.links?.some(({ trackingNumber }) => trackingNumber && isSameNumber(invoiceNo, trackingNumber)) ===
+    true
 
 /** An order is bought once. What its buyer did not want then, and wants after all, nobody buys. */
 const isLeftOut = (line: OrderLine, row: AutoOrderEntry | undefined): row is AutoOrderEntry =>
