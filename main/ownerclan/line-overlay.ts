@@ -7,7 +7,7 @@ import type { PurchaseRow } from './services'
 
 /** What is known of a line's purchases besides the supplier's list. */
 export interface KnownPurchases {
-  /** Those of all lines of the order. */
+  /** Those of all lines of the order, and of other orders that have its number. */
   rows: readonly PurchaseRow[]
   /** Purchases that the seller has linked to the order. Undefined when there are none. */
   linked?: readonly string[]

@@ -22,6 +22,8 @@ export class OwnerclanOrderJournal {
   readonly #file: GrowingList<PurchaseRow>
   /** By order. */
   readonly #rows = new Map<string, PurchaseRow[]>()
+  /** The keys of the orders that have a number, by it: two marketplaces may use the same one. */
+  readonly #numbered = new Map<string, Set<string>>()
 
   /** `file`: `ownerclan-order-journal.json` in the data folder. Throws an `OwnerclanOrderError`. */
   constructor(file: string, clock: Pick<Clock, 'now'>) {
@@ -43,7 +45,7 @@ export class OwnerclanOrderJournal {
         Object.assign(row, { state: 'uncertain', reason: 'interrupted' })
         interrupted = true
       }
-      this.#rows.set(orderKey(row), [...this.ofOrder(row), row])
+      this.#set(row, [...this.ofOrder(row), row])
     }
     try {
       if (interrupted) this.#save()
@@ -67,7 +69,7 @@ export class OwnerclanOrderJournal {
     const isReplaced = (other: PurchaseRow) =>
       row.state === 'placed' && other.productOrderNos.every((number) => row.productOrderNos.includes(number))
     const kept = this.ofOrder(row).filter((other) => other !== row && !isReplaced(other))
-    this.#rows.set(orderKey(row), [...kept, row])
+    this.#set(row, [...kept, row])
     this.#save()
   }
 
@@ -104,6 +106,18 @@ export class OwnerclanOrderJournal {
     return this.#rows.get(orderKey(order)) ?? []
   }
 
+  /**
+   * The rows of the order, and those of others that have its number or that of one of its lines. What was bought for them
+   * seems to name this one.
+   */
+  ofNumbers({ storeId, orderNo, productOrderNos }: OrderPart): readonly PurchaseRow[] {
+    const own = orderKey({ storeId, orderNo })
+    const others = [orderNo, ...productOrderNos]
+      .flatMap((number) => [...(this.#numbered.get(number) ?? [])])
+      .filter((key) => key !== own)
+    return [own, ...others].flatMap((key) => this.#rows.get(key) ?? [])
+  }
+
   /** Those of these purchases that belong to other orders. */
   purchasesOfOthers(
     order: Pick<OrderPart, 'storeId' | 'orderNo'>,
@@ -116,6 +130,12 @@ export class OwnerclanOrderJournal {
       for (const { purchaseIds } of rows) for (const id of purchaseIds) if (among.has(id)) found.add(id)
     }
     return found
+  }
+
+  #set(order: Pick<OrderPart, 'storeId' | 'orderNo'>, rows: PurchaseRow[]) {
+    const key = orderKey(order)
+    this.#rows.set(key, rows)
+    this.#numbered.set(order.orderNo, (this.#numbered.get(order.orderNo) ?? new Set()).add(key))
   }
 
   #save() {

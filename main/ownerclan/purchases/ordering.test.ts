@@ -220,6 +220,34 @@ test('a buyer who orders the same again gets it, and so does a namesake', async 
   expect(warehouse.boughtFor('order-2')).toHaveLength(1)
 })
 
+test.each([
+  ['an order of another marketplace', { orderNo: 'order-1', productOrderNos: ['other-0', 'other-1'] }],
+  ['a line of another order', { orderNo: 'order-2', productOrderNos: ['order-1', 'other-1'] }],
+])('%s that has the same number gets goods of its own', async (_, numbers) => {
+  const { ordering, order, lines, sheet } = shop()
+  const { purchaseIds } = await ordering.place(order)
+  // The next collection finds the purchase by that number.
+  const links = purchaseIds.map((purchaseId) => ({ purchaseId, matchMethod: 'sellerNote' as const }))
+  const found = { state: 'ordered', method: 'sellerNote', linkCount: 1, links } as const
+  const other = { storeId: 'toss', orderNo: numbers.orderNo }
+  const others = lines.map((line, index) => {
+    const own = { ...line, ...other, productOrderNo: numbers.productOrderNos[index]! }
+    const isNamed = [own.orderNo, own.productOrderNo].includes(order.orderNo)
+    return { ...own, ownerclan: isNamed ? found : ({ state: 'not-ordered', linkCount: 0 } as const) }
+  })
+  lines.push(...others)
+  ordering.clearUncertain(order)
+  const states = () => lines.map((line) => line.ownerclan?.state)
+  expect(states()).toEqual(['ordered', 'ordered', 'not-ordered', 'not-ordered'])
+  Object.assign(sheet, other)
+  for (const [index, product] of sheet.products.entries()) {
+    product.productOrderNo = numbers.productOrderNos[index]!
+  }
+  await ordering.place({ ...other, ...numbers }, {}, asked())
+  expect(states()).toEqual(lines.map(() => 'ordered'))
+  expect(sent()).toBe(2)
+})
+
 test('an old order is not bought again either', async () => {
   const { ordering, order, sheet, lines } = shop()
   for (const line of lines) line.orderedAt = Date.now() - 20 * DAY

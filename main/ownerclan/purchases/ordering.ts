@@ -102,8 +102,9 @@ export class OwnerclanOrdering implements SupplierOrdering {
 
   readonly purchases = (order: OrderPart) => this.#journal.overlapping(order)
 
-  /** Those of all lines of the line's order. */
-  readonly purchasesOf = (line: Pick<OrderLine, 'storeId' | 'orderNo'>) => this.#journal.ofOrder(line)
+  /** Those of all lines of the line's order, and of other orders that its purchases can be mistaken for. */
+  readonly purchasesOf = (line: Pick<OrderLine, 'storeId' | 'orderNo' | 'productOrderNo'>) =>
+    this.#journal.ofNumbers({ ...line, productOrderNos: [line.productOrderNo] })
 
   async preview(order: OrderPart): Promise<OwnerclanOrderPreview> {
     const context = await orderContext(this.deps, order)

@@ -89,9 +89,9 @@ export class PurchaseCheck {
     return { suspect, rows: this.deps.journal.overlapping(context), truncated }
   }
 
-  /** What we have bought for other lines of the order names it as well. */
-  #withoutOthers({ sheet, productOrderNos }: OrderContext, orders: readonly OwnerclanOrder[]) {
-    const others = boughtForOthers(this.deps.journal.ofOrder(sheet), productOrderNos)
+  /** What we have bought for other lines of the order names it as well, or for another order of the same number. */
+  #withoutOthers(context: OrderContext, orders: readonly OwnerclanOrder[]) {
+    const others = boughtForOthers(this.deps.journal.ofNumbers(context), context.productOrderNos)
     return orders.filter((purchase) => !others.has(purchaseIdOf(purchase)))
   }
 
