@@ -4,6 +4,7 @@ import {
   autoInvoiceKey,
 } from '../../shared/automation/auto-invoice'
 import type { AutoInvoiceMark } from '../../shared/automation/marks'
+import { isSyncFresh } from '../../shared/automation/supplied-store'
 import { groupBy } from '../../shared/base/lists'
 import { DAY, HOUR } from '../../shared/base/time'
 import { type IpcResult, number, optional, text } from '../../shared/bridge-contract/define'
@@ -18,6 +19,7 @@ import { isSameNumber } from '../../shared/orders/actions/dispatch'
 import { linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { Journal } from './journal'
 import { LongWaits } from './long-waits'
 import { News, type NewsDeps } from './news'
@@ -56,6 +58,7 @@ interface AutoInvoiceDeps extends NewsDeps {
   enabled: (storeId?: string) => boolean
   /** A tracking number was sent for the line, and its result is not known. */
   isHeld: (line: Pick<OrderLine, 'storeId' | 'productOrderNo'>, action: 'dispatch') => boolean
+  snapshot: () => Pick<OrdersSnapshot, 'stores'>
   /** We have bought this line from the supplier. */
   isOurPurchase: (line: OrderLine) => boolean
   market: (storeId: string) => MarketArea
@@ -90,6 +93,8 @@ export class AutoInvoice {
   readonly #unnumbered = new Map<string, number>()
   /** Lines whose numbers could not be sent. */
   readonly #unsent: LongWaits
+  /** Lines whose numbers the supplier does not tell this account. */
+  readonly #unlisted: LongWaits
   /** The stores that could not be worked on. */
   readonly #rests: Rests
 
@@ -129,6 +134,13 @@ export class AutoInvoice {
       title: (orders) => `자동 등록하지 못한 송장 ${orders}건 · 직접 확인 필요`,
       body: '마켓에 송장을 등록할 수 없습니다. 주문 처리 현황에서 확인하세요',
     })
+    this.#unlisted = new LongWaits({
+      ...deps,
+      news: this.#news,
+      operation: 'auto-invoice-unlisted',
+      title: (orders) => `오너클랜 목록에 없는 발주 ${orders}건 · 직접 확인 필요`,
+      body: '오너클랜 주문 목록에서 찾을 수 없습니다. 발주한 계정에서 송장번호를 확인해 직접 등록하세요',
+    })
     this.#recover()
   }
 
@@ -163,6 +175,7 @@ export class AutoInvoice {
       [...storeIds].filter((id) => deps.enabled(id) && !this.#paused.has(deps.market(id))),
     )
     const ready: OrderLine[] = []
+    const unlisted: OrderLine[] = []
     for (const line of deps.lines()) {
       if (!served.has(line.storeId)) continue
       const judged = this.#judge(line, true, attempted)
@@ -171,8 +184,10 @@ export class AutoInvoice {
       else if ('parcels' in judged) this.#askForNumber(line, judged.parcels)
       else if ('unnumbered' in judged) this.#askForDelivery(line)
       else if ('guessed' in judged) this.#askWhose(line)
+      else if ('unlisted' in judged && this.#isSynced(line)) unlisted.push(line)
     }
     this.#unsent.look(ready)
+    this.#unlisted.look(unlisted)
     for (const [storeId, lines] of groupBy(ready, (line) => line.storeId)) {
       if (this.#stopped || !deps.enabled()) return
       if (this.#rests.has(storeId) || deps.blocked(deps.market(storeId))) continue
@@ -180,6 +195,12 @@ export class AutoInvoice {
       // oxlint-disable-next-line no-await-in-loop -- one store after the other
       await this.#register(storeId, productOrderNos, attempted)
     }
+  }
+
+  /** Whether the supplier's list could be read lately. */
+  #isSynced({ storeId }: OrderLine): boolean {
+    const store = this.deps.snapshot().stores.find((row) => row.storeId === storeId)
+    return isSyncFresh(store?.ownerclan, this.deps.clock.now())
   }
 
   async #register(storeId: string, productOrderNos: ReadonlySet<string>, attempted: Set<string>) {

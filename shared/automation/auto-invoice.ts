@@ -21,6 +21,8 @@ export type AutoInvoiceEligibility =
   | { eligible: false; reason: string; guessed: true }
   /** It has left, and there is no number: not every supplier sends by courier. */
   | { eligible: false; reason: string; unnumbered: true }
+  /** We have bought it, and the supplier's list doesn't have it: the store may have another account there by now. */
+  | { eligible: false; reason: string; unlisted: true }
 
 const refused = (reason: string) => ({ eligible: false, reason }) as const
 
@@ -57,7 +59,8 @@ export function autoInvoiceEligibility(
   if (trackingNumber === undefined) {
     const waits = refused('OC 송장 대기')
     const hasLeft = live.every(({ ocStatus = '' }) => ['shipped', 'delivered'].includes(ocStatus))
-    return hasLeft ? { ...waits, unnumbered: true } : waits
+    if (hasLeft) return { ...waits, unnumbered: true }
+    return live.every(({ ocStatus }) => ocStatus === undefined) ? { ...waits, unlisted: true } : waits
   }
   if (numbers.includes('')) return refused('OC 송장 일부 대기')
   if (others.length > 0) {
