@@ -139,6 +139,22 @@ test.each([
   expect(found.trackingNumber).toBe(expected)
 })
 
+test.each([
+  ['색상: 레드', 'preparing', '1'],
+  ['색상: 블루', 'preparing', undefined],
+  ['색상: 블루', 'shipped', '1'],
+  // The seller calls it something else.
+  ['색상: 바다', 'preparing', '1'],
+])('of one item in two colours, "%s" has the number of its own parcel (%s)', (option, status, expected) => {
+  const products = ['레드', '블루'].map((value, index) => ({
+    itemKey: 'W1A2B3C',
+    trackingNumber: ['1'][index],
+    itemOptionInfo: { optionAttributes: [{ name: '색상', value }] },
+  }))
+  const purchases = new PurchaseIndex([purchase('A', { ...named, status, products })])
+  expect(matchOrderToOwnerclan(line({ option }), purchases).trackingNumber).toBe(expected)
+})
+
 test.each<[string, Partial<OrderLine>, OwnerclanOrder, string]>([
   ['of another wholesaler', { sellerProductCode: 'MY-OWN' }, purchase('A', named), 'unknown'],
   ['that was left out', { sellerProductCode: 'W999999' }, purchase('A', named), 'not-ordered'],

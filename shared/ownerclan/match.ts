@@ -20,7 +20,13 @@ const CLOCK_DIFFERENCE_MS = 10 * MINUTE
 
 type Matched = Pick<
   OrderLine,
-  'orderNo' | 'productOrderNo' | 'sellerProductCode' | 'receiverName' | 'receiverTelNo1' | 'orderedAt'
+  | 'orderNo'
+  | 'productOrderNo'
+  | 'sellerProductCode'
+  | 'option'
+  | 'receiverName'
+  | 'receiverTelNo1'
+  | 'orderedAt'
 >
 type ExactMethod = 'sellerNote' | 'note'
 
@@ -163,7 +169,7 @@ function candidateOf(purchase: OwnerclanOrder): OwnerclanCandidate {
 
 /** Describes the purchases that were found for a line by the one that fits it best. */
 function summarize(
-  { sellerProductCode }: Matched,
+  { sellerProductCode, option }: Matched,
   found: readonly OwnerclanOrder[],
   method: ExactMethod | 'heuristic',
   forOthers: readonly OwnerclanOrder[] = [],
@@ -171,7 +177,7 @@ function summarize(
   const itemKey = deriveLumaroOrOwnerclanProductId(sellerProductCode)
   const links = found.map((purchase): OwnerclanLink => {
     const holds = hasItem(purchase, itemKey) ? 'item' : forOthers.includes(purchase) ? 'others' : undefined
-    return { ...linkOf(purchase, method, itemKey), ...(holds && { holds }) }
+    return { ...linkOf(purchase, method, itemKey, option), ...(holds && { holds }) }
   })
   const live = liveLinks(links)
   // Where the right item was cancelled, another one may have been bought in its place.

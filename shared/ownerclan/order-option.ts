@@ -49,6 +49,12 @@ export function resolveOrderOption(
   )
 }
 
+/** Those of the choices that a marketplace's text may mean. */
+export const choicesNamed = (
+  text: string,
+  choices: readonly OwnerclanOptionAttribute[][],
+): OwnerclanOptionAttribute[][] => matchesOf(parseMarketOption(text), choices)
+
 function matchesOf(
   parts: readonly OwnerclanOptionAttribute[],
   choices: readonly OwnerclanOptionAttribute[][],

@@ -17,7 +17,10 @@ export interface OwnerclanOrderProduct {
   shippingType?: string | null
   itemKey?: string | null
   productName?: string | null
-  itemOptionInfo?: { optionAttributes?: OwnerclanOptionAttribute[] | null; price?: number | null } | null
+  itemOptionInfo?: {
+    optionAttributes?: { name?: string | null; value?: string | null }[] | null
+    price?: number | null
+  } | null
   trackingNumber?: string | null
   shippingCompanyName?: string | null
   shippedDate?: OwnerclanTime | null

@@ -1,6 +1,7 @@
 import type { OrderLine } from '../orders/order-line'
 import type { OwnerclanLink } from './match-record'
-import type { OwnerclanOrder, OwnerclanTime } from './purchase-record'
+import { choicesNamed } from './order-option'
+import type { OwnerclanOrder, OwnerclanOrderProduct, OwnerclanTime } from './purchase-record'
 
 /* How purchases are read and found, for whoever asks which of them belongs to an order. */
 
@@ -49,13 +50,14 @@ export function quantitiesOf(
   return sums
 }
 
-/** `itemKey`: what the link's line needs of the purchase. */
+/** `itemKey` and `option`: what the link's line needs of the purchase. */
 export function linkOf(
   purchase: OwnerclanOrder,
   matchMethod?: OwnerclanLink['matchMethod'],
   itemKey: string | null = null,
+  option = '',
 ): OwnerclanLink {
-  const sent = parcelOf(purchase, itemKey)
+  const sent = parcelOf(purchase, itemKey, option)
   return {
     purchaseId: purchaseIdOf(purchase) ?? '',
     ocStatus: purchase.status ?? undefined,
@@ -67,11 +69,26 @@ export function linkOf(
 }
 
 /** Each item may leave in a parcel of its own. Once all has left, an item without a number lies with the others. */
-function parcelOf({ products, status }: OwnerclanOrder, itemKey: string | null) {
-  const sent = products?.filter(({ trackingNumber }) => trackingNumber) ?? []
-  const own = sent.find((product) => itemKey !== null && product.itemKey === itemKey)
-  const isWaiting = status === 'preparing' && hasItem({ products }, itemKey)
-  return own ?? (isWaiting ? undefined : sent[0])
+function parcelOf({ products, status }: OwnerclanOrder, itemKey: string | null, option: string) {
+  const isSent = ({ trackingNumber }: OwnerclanOrderProduct) => Boolean(trackingNumber)
+  const alike = products?.filter((product) => itemKey !== null && product.itemKey === itemKey) ?? []
+  const own = ofOption(alike, option)
+  const isWaiting = status === 'preparing' && own.length > 0
+  return own.find(isSent) ?? (isWaiting ? undefined : products?.find(isSent))
+}
+
+/** A buyer may take one item in two colours. Returns all when the supplier's options have other names. */
+function ofOption(products: readonly OwnerclanOrderProduct[], option: string) {
+  if (products.length < 2) return products
+  const choices = products.map(({ itemOptionInfo }) =>
+    (itemOptionInfo?.optionAttributes ?? []).map(({ name, value }) => ({
+      name: name ?? '',
+      value: value ?? '',
+    })),
+  )
+  const named = new Set(choicesNamed(option, choices))
+  const found = products.filter((_, index) => named.has(choices[index] ?? []))
+  return found.length > 0 ? found : products
 }
 
 function chargedFor({ transactions }: OwnerclanOrder): number | undefined {
