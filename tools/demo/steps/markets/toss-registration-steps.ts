@@ -2,6 +2,7 @@ import type { AppSettings } from '../../../../shared/account/settings-record'
 import type { RegisterPreview, RegistrationProgress } from '../../../../shared/products/registration-record'
 import { productIdFromSellerCode, sellerCode } from '../../../../shared/products/seller-code'
 import type { TossTemplatesView } from '../../../../shared/toss/templates'
+import { pooledGoods } from '../../../../stand-ins/new-goods'
 import { tossStore } from '../../../../stand-ins/seed'
 import { PATIENCE_MS, until } from '../../../until'
 import { ask } from '../../ask'
@@ -72,8 +73,9 @@ export const tossRegistrationSteps: readonly Step[] = [
     async run(demo) {
       const { application, standIns } = demo
       const { products } = standIns.toss
-      // One with a category at SmartStore, which tells where else it may stand.
-      const code = (await candidates(demo, COUNT)).find((one) => one.startsWith('WN')) ?? ''
+      // Toss has no second category for lamps.
+      const movable = pooledGoods.filter(({ name }) => !name.includes('조명')).map(({ code }) => code)
+      const code = (await candidates(demo, COUNT)).find((one) => movable.includes(one)) ?? ''
       const reasons = { productReasons: [{ reason: '카테고리가 상품과 맞지 않습니다.' }] }
       products.verdicts.set(sellerCode(code), [{ reasons }, {}])
       const [refused] = await registered(demo, [code])
