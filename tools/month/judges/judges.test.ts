@@ -114,7 +114,7 @@ test('a service is not asked more each week', () => {
     for (let count = 0; count < calls; count++) judge.heard({ host: 'a.example' })
     return texts(judge.look(day)).length
   }
-  expect([live(7, 90_000), live(14, 10_000), live(20, 9000), live(21, 2000), live(28, 18_000)]).toEqual([
+  expect([live(35, 90_000), live(42, 10_000), live(48, 9000), live(49, 2000), live(56, 18_000)]).toEqual([
     0, 0, 0, 0, 1,
   ])
 })

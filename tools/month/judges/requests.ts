@@ -8,7 +8,7 @@ const ROOM = 2000
 
 /** Whether the application asks each service about as much as at the beginning, however long the shop has been there. */
 export class RequestJudge {
-  /** How often each host was asked in its first whole week. */
+  /** How often each host was asked in the first week that counts. */
   readonly #first = new Map<string, number>()
   #counts = new Map<string, number>()
 
@@ -21,8 +21,8 @@ export class RequestJudge {
     if (day % WEEK !== 0) return
     const counts = this.#counts
     this.#counts = new Map()
-    // In the first week the shop is set up.
-    if (day === WEEK) return
+    // Orders are read thirty days back, so there are more of them each week until then.
+    if (day <= 5 * WEEK) return
     for (const [host, count] of counts) {
       const first = this.#first.get(host) ?? count
       this.#first.set(host, first)
