@@ -1,17 +1,7 @@
 import { expect, test } from 'vitest'
 import { someBackend } from '../testing/fake-backend'
-import type { Screen } from '../testing/screen'
 import { stage } from '../testing/test-stage'
-
-/** The receivers of the rows, in their order. */
-const receivers = async (screen: Screen) =>
-  String(
-    await screen.page.evaluate(
-      `[...document.querySelectorAll('.order-row .receiver')].map((cell) => cell.innerText).join(' ')`,
-    ),
-  ).split(' ')
-const current = `document.querySelector('[aria-current] .receiver')?.innerText`
-const detail = `document.querySelector('.order-detail:not([hidden])')?.innerText`
+import { current, detail, receivers } from '../testing/work-board'
 
 test('the board is worked by keyboard', async () => {
   const screen = await stage.open()

@@ -6,18 +6,9 @@ import { someOrders } from '../testing/orders'
 import type { Screen } from '../testing/screen'
 import { someBackend } from '../testing/fake-backend'
 import { stage } from '../testing/test-stage'
+import { current, detail, receivers } from '../testing/work-board'
 
 const MINUTE = 60_000
-
-/** The receivers of the rows that are drawn, in their order. */
-const receivers = async (screen: Screen) =>
-  String(
-    await screen.page.evaluate(
-      `[...document.querySelectorAll('.order-row .receiver')].map((cell) => cell.innerText).join(' ')`,
-    ),
-  ).split(' ')
-const current = `document.querySelector('[aria-current] .receiver')?.innerText`
-const detail = `document.querySelector('.order-detail:not([hidden])')?.innerText`
 
 async function scrollDown(screen: Screen) {
   await screen.page.evaluate(`document.querySelector('.order-table').scrollTop = 4000`)
