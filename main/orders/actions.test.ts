@@ -32,6 +32,7 @@ beforeAll(async () => {
   const sent = new SentOrders({
     clock: systemClock,
     file: join(folder, 'sent-orders.json'),
+    readAt: () => 0,
     changed: () => collector.publishOwnerclanOrderState(),
   })
   const naver = new SmartstoreOrders({

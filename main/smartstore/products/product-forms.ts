@@ -28,11 +28,6 @@ export function centerRejectReason(error: unknown): string {
   return [`HTTP ${error.status}`, ...inputs, code, message].filter(isText).join(' · ').slice(0, 200)
 }
 
-/** Whether a request that has failed may have been carried out all the same. */
-export const isUnclear = (error: unknown): boolean =>
-  !(error instanceof SaveRefusedError) &&
-  (!(error instanceof CenterRequestError) || error.status === 0 || error.status >= 500)
-
 /** The forms of the products of one store, in a page that works for it. */
 export class ProductForms {
   constructor(
