@@ -84,8 +84,8 @@ function shop(rows: Row[], claims: Row[] = []) {
   return { orders, center, read, page }
 }
 
-const FULL = 14
-const URGENT = 5
+const FULL = 16
+const URGENT = 6
 
 test('the fee of a parcel stands on one line, and a cancelled one does not take it away', async () => {
   const { read } = shop([
