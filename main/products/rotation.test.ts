@@ -48,6 +48,8 @@ const open = () =>
     isFillIncomplete: async () => fillIncomplete,
     remove,
     register,
+    unsettled: () => new Map(),
+    isListed: () => true,
     deletionOf: () => deletion,
     registrationOf: () => undefined,
   })
