@@ -60,6 +60,7 @@ beforeEach(() => {
     } as unknown as St11Center,
     sold: { read: () => history },
     orders: () => [],
+    catalog: { lookup: () => undefined },
   })
 })
 

@@ -25,6 +25,7 @@ beforeAll(async () => {
     center: setup.access,
     sold: { read: () => history },
     orders: () => orders,
+    catalog: { lookup: () => undefined },
   })
 })
 afterAll(() => setup.close())
