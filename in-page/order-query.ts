@@ -16,6 +16,7 @@ export const orderKinds = [
   'RENTAL',
   'ARRIVAL_GUARANTEE',
 ] as const
+export type OrderKind = (typeof orderKinds)[number]
 
 /** How many rows a page of a list lacks that its own `pagination` counts. Pages count from 1. */
 export function missingRows(

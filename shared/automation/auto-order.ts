@@ -33,7 +33,11 @@ export interface AutoOrderEligibilityContext {
 
 /** A paid line that waits for the seller: not confirmed, and nobody wants to cancel it. */
 export const isOpenLine = (line: OrderLine): boolean =>
-  line.productOrderStatus === 'PAYED' && !line.placingOrderAt && !isClaimed(line) && line.section === 'action'
+  line.productOrderStatus === 'PAYED' &&
+  !line.placingOrderAt &&
+  !line.sentByMarket &&
+  !isClaimed(line) &&
+  line.section === 'action'
 
 const isUntouched = (line: OrderLine) => isOpenLine(line) && !line.invoiceNo && !line.supplierManual
 

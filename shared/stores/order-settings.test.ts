@@ -19,6 +19,7 @@ const store = (storeId: string, rest: Partial<StoreSettingsView> = {}): StoreSet
   managedBy: 'app',
   credentials: {},
   ownerclanUserName: 'seller',
+  serviceCenterPhone: '02-123-4567',
   hasOwnerclanPassword: true,
   ...rest,
 })
