@@ -37,7 +37,6 @@ beforeAll(async () => {
   })
   const naver = new SmartstoreOrders({
     clock: systemClock,
-    governor: setup.governor,
     session: setup.session,
     center: setup.access,
     selfCheck: async () => {},

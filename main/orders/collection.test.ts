@@ -17,7 +17,6 @@ afterAll(() => setup.close())
 test('the orders of all accounts arrive, and a change in the center with the next collection', async () => {
   const naver = new SmartstoreOrders({
     clock: systemClock,
-    governor: setup.governor,
     session: setup.session,
     center: setup.access,
     selfCheck: async () => {},

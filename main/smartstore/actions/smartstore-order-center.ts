@@ -62,6 +62,8 @@ interface SmartstoreOrderCenterDeps {
 
 /** Works on orders in the SmartStore center. Each task gets a page of its own, which ends with it. */
 export class SmartstoreOrderCenter implements OrderCenter {
+  readonly oneByOne = 'cancel'
+
   constructor(private readonly deps: SmartstoreOrderCenterDeps) {}
 
   async turn<Result>(

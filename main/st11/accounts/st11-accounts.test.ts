@@ -125,6 +125,8 @@ test('a login is lost although the clock was set back since', async () => {
   clock.setTime(clock.now() - 9 * HOUR)
   answers.login = { status: 401, body: {} }
   expect(await accounts.checkStatus('s')).toMatchObject({ state: 'logged-out' })
+  await clock.advance(10 * MINUTE)
+  expect(await accounts.checkStatus('s')).toMatchObject({ state: 'logged-out' })
   expect(governor.isLoggedOut('st11', slot.slotId)).toBe(true)
 })
 

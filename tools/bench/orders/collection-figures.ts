@@ -17,7 +17,6 @@ export const collectionFigures: FigureGroup = {
     try {
       const smartstore = new SmartstoreOrders({
         clock: systemClock,
-        governor,
         session: setup.session,
         center: setup.access,
         selfCheck: async () => {},
