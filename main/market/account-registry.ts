@@ -50,6 +50,7 @@ export class AccountRegistry<Slot extends NumberedSlot> implements AccountSlots<
         this.#slots = []
         this.#preferred.clear()
       },
+      write: { flush: true, flushFolder: true },
     })
   }
 

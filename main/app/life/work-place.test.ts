@@ -27,6 +27,7 @@ async function computer(reply: AutomationLeaseReply) {
     clock,
     lease,
     hasLogin: () => state.hasLogin,
+    isDiskFull: () => false,
     notice: (batch) => notices.push(...batch),
   })
   await lease.start({ claim: false })

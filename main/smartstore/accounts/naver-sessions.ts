@@ -61,6 +61,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
       take: (saved) => this.#add(saved),
       content: () => this.#document(),
       forget: () => this.#forget(),
+      write: { flush: true, flushFolder: true },
     })
   }
 
