@@ -50,6 +50,7 @@ function outbox(clock = fakeClock()) {
       return { sent: state.skipped === undefined, skipped: state.skipped }
     },
     changed() {},
+    disabled() {},
   })
   return { clock, kakao, log, sent, state, settings }
 }

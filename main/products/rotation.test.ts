@@ -180,7 +180,7 @@ test.each<[string, () => unknown]>([
 
 test('nothing is deleted while no new product could take its place, and the seller reads why', async () => {
   const rotation = open()
-  allowance = 49
+  allowance = 24
   await rotation.run()
   allowance = 50
   obstacle = '저장된 출고지가 없습니다.'
