@@ -48,10 +48,8 @@ export async function exportProducts({ pollMs, maxMs, maxBytes }: ExportLimits):
   }
   const started = Date.now()
   for (let polls = 1; ; polls++) {
-    // oxlint-disable-next-line no-await-in-loop -- one question after another
     await new Promise((resolve) => setTimeout(resolve, pollMs))
     const body = JSON.stringify({ token })
-    // oxlint-disable-next-line no-await-in-loop
     const answer = await request(HEALTH, { method: 'PATCH', headers, body })
     const type = isRecord(answer) ? answer.type : undefined
     if (type === 'COMPLETE') break
@@ -59,7 +57,6 @@ export async function exportProducts({ pollMs, maxMs, maxBytes }: ExportLimits):
     const last = summaryOf(answer)
     if (type !== 'READY' && type !== 'PROCESSING') return { state: 'stopped', polls, ms, last }
     if (ms > maxMs) {
-      // oxlint-disable-next-line no-await-in-loop
       await ownFetch(`${HEALTH}?token=${encodeURIComponent(token)}`, { method: 'DELETE', headers }).catch(
         () => {},
       )

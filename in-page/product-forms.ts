@@ -31,7 +31,6 @@ export async function findByCodes(codes: readonly string[]): Promise<ListedProdu
       page,
       size: PAGE_SIZE,
     }
-    // oxlint-disable-next-line no-await-in-loop -- one page after another
     const { rows } = listedProducts(await fromList('POST', PRODUCT_SEARCH, searchBody(search)))
     found.push(...rows)
     if (rows.length < PAGE_SIZE) return found
@@ -89,9 +88,7 @@ export async function stopSale(id: string, pollMs: number): Promise<BulkOutcome>
 async function outcomeFor(id: string, pollMs: number): Promise<BulkOutcome> {
   let job: unknown
   for (let poll = 0; poll < MOST_POLLS; poll++) {
-    // oxlint-disable-next-line no-await-in-loop -- it polls
     await new Promise((resolve) => setTimeout(resolve, pollMs))
-    // oxlint-disable-next-line no-await-in-loop
     job = await request('/api/products/bulk-update?_action=getBulkUpdateProgressResult')
     if (isRecord(job) && job.completed === true) break
   }

@@ -8,14 +8,12 @@ const LAST_PAGE = 50
 /** Reads the sales of each period. Where there is one, the answer holds only the row of the whole store. */
 export async function readSales(periods: readonly SalesPeriod[]): Promise<unknown[]> {
   const answers: unknown[] = []
-  // oxlint-disable-next-line no-await-in-loop -- one after another
   for (const period of periods) answers.push(await readPeriod(period))
   return answers
 }
 
 async function readPeriod({ from, to }: SalesPeriod): Promise<unknown> {
   for (let page = 0; ; page++) {
-    // oxlint-disable-next-line no-await-in-loop -- each page tells whether there is another one
     const answer = await request('/api/v1/seller-insight/store-analytics/metrics/query', {
       method: 'POST',
       headers: { 'content-type': 'application/json' },

@@ -36,7 +36,6 @@ export async function readSoldOrders(question: SoldOrdersQuestion): Promise<Sold
   }
   const orders: SoldOrdersAnswer['orders'] = []
   for (let page = firstPage; page < firstPage + pages; page++) {
-    // oxlint-disable-next-line no-await-in-loop -- one page after another, as a person turns them
     const answer = await request('/o/v3/graphql', {
       method: 'POST',
       headers: { 'content-type': 'application/json' },

@@ -7,10 +7,8 @@ export const PATIENCE_MS = 60_000
 /** Waits until the condition is true, and fails when that takes too long. */
 export async function until(holds: () => unknown, what = String(holds), patienceMs = PATIENCE_MS) {
   const deadline = performance.now() + patienceMs
-  // oxlint-disable-next-line no-await-in-loop -- it polls
   while (!(await holds())) {
     if (performance.now() > deadline) throw new Error(`Never came true: ${what}`)
-    // oxlint-disable-next-line no-await-in-loop
     await new Promise((resolve) => setTimeout(resolve, 20))
   }
 }

@@ -40,7 +40,6 @@ test('fills in a saved account, and leaves what a person has typed', async () =>
   ]
   for (const { before, shown, hidden } of cases) {
     const begin = `[loginName.value, passWord.value] = ${JSON.stringify(before)}`
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await fields(`delete globalThis.__kovelaAutofilled; ${begin}`)
     await fill(false, saved)
     expect(await fields(), `shown, with ${before.join()}`).toEqual(shown)

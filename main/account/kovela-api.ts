@@ -123,7 +123,6 @@ export class KovelaApi {
     do {
       const next = cursor ? `&cursor=${encodeURIComponent(cursor)}` : ''
       // One after another, because each page names the next.
-      // oxlint-disable-next-line no-await-in-loop
       const page = await this.#ask<Page<Store>>('GET', `/stores?limit=100${next}`)
       if (!Array.isArray(page.items)) throw unreadableAnswer()
       stores.push(...page.items.map(withoutNulls))

@@ -22,7 +22,6 @@ export function settingsHandlers(
     async setSettings(patch) {
       const settings = store.setSettings(patch)
       // The page asks for the new state of a follower as soon as it has the answer.
-      // oxlint-disable-next-line no-await-in-loop -- in their order
       for (const follow of followers) await follow(settings, patch)
       return settings
     },

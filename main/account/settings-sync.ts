@@ -160,7 +160,6 @@ export class SettingsSyncEngine {
     await Promise.resolve()
     do {
       this.#again = false
-      // oxlint-disable-next-line no-await-in-loop -- one exchange at a time
       await this.#exchange().catch((error) => this.#failed(error))
     } while (this.#again)
     this.#running = undefined
@@ -255,7 +254,6 @@ export class SettingsSyncEngine {
       if (codeOf(error) !== REFUSED) throw error
       const parts = partsOf(patch)
       // One refused value must not take the others with it.
-      // oxlint-disable-next-line no-await-in-loop -- one after the other
       if (parts.length > 1) for (const part of parts) await this.#send(part.patch, refused)
       else {
         report(REFUSED, messageOf(error, '서버가 거부한 설정 변경을 취소했습니다.'))

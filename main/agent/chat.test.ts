@@ -148,7 +148,6 @@ test.skipIf(process.platform === 'win32')('only a yes of the seller reaches the 
     [(id) => confirmations.reply(id, true), 'applied'],
   ]
   for (const [reply, told] of answers) {
-    // oxlint-disable no-await-in-loop -- one question after another
     expect(written).toEqual([])
     const answer = ask('codex', question)
     await until(() => asked.length > 0)
@@ -161,7 +160,6 @@ test.skipIf(process.platform === 'win32')('only a yes of the seller reaches the 
     await reply(requestId)
     confirmations.reply(requestId, true)
     expect(textOf(await answer)).toContain(told)
-    // oxlint-enable no-await-in-loop
   }
   expect(written.splice(0)).toEqual(['W000001'])
   window.isOpen = false

@@ -381,7 +381,6 @@ test('a purchase that the supplier fails to cancel for hours is left to the sell
   work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
   supplier.failure = new OcRequestError('HTTP 500', { cls: 'upstream' })
   for (let run = 0; run <= 18; run++) {
-    // oxlint-disable-next-line no-await-in-loop -- one run after the other
     await autoCancel.run()
     work.pass(10 * MINUTE)
   }

@@ -141,7 +141,6 @@ export class AutoCancel {
       if (this.#mayGoOn()) {
         for (const store of await this.deps.stores()) {
           if (!this.#mayGoOn()) break
-          // oxlint-disable-next-line no-await-in-loop -- one store after the other
           if (this.#mayServe(store)) await this.#serve(store)
         }
       }
@@ -176,13 +175,12 @@ export class AutoCancel {
       // Most orders are of no concern, and there are thousands.
       if (![first, ...others].some(isCancelClaim) && this.#journal.get(orderKey(first)) === undefined)
         continue
-      // oxlint-disable-next-line no-await-in-loop -- each may write to the disk, and the page wants answers in between
+      // Each may write to the disk, and the page wants answers in between.
       await nextTurn()
       // While the store is collected again, its lines show what the supplier said before.
       if (!this.#mayGoOn(store.storeId) || !this.#mayServe(store)) break
       // It may have been collected meanwhile, and the buyer may want the goods after all.
       const lines = boardOrders(this.#lines).get(key) ?? []
-      // oxlint-disable-next-line no-await-in-loop -- one order after the other
       const approval = await this.#decide(store, lines)
       if (approval !== undefined) approvals.push(approval)
     }
@@ -319,7 +317,6 @@ export class AutoCancel {
     if (found.includes('unknown')) return this.#stop(turn, 'manual', 'OC 상태 확인 필요')
     for (const [purchaseId, state] of classes) {
       if (state !== 'cancellable' && state !== 'requestable') continue
-      // oxlint-disable-next-line no-await-in-loop -- one after the other
       const result = await this.#cancelPurchase(turn, purchaseId, state)
       if (result === undefined) return false
       classes.set(purchaseId, result)

@@ -87,7 +87,6 @@ test('work that is asked for often runs at once, and once more for all that came
   const spaced = new Spaced({ clock, milliseconds: 500, work: () => count++ })
   const counts: number[] = []
   for (const wait of [0, 100, 100, 300, 2000, 0]) {
-    // oxlint-disable-next-line no-await-in-loop -- time passes
     await clock.advance(wait)
     spaced.run()
     counts.push(count)

@@ -13,7 +13,6 @@ export async function mapConcurrent<Item, Result>(
   const worker = async () => {
     for (const [index, item] of left) {
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one after another in each worker
         results[index] = await map(item, index)
       } catch (error) {
         failure ??= { error }

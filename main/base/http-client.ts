@@ -113,7 +113,6 @@ export class HttpClient {
       for (let redirects = 0; ; redirects++) {
         const isOpen = url.protocol === 'http:'
         const request = { url: isOpen ? url : secure(url), method: 'GET', headers: {}, signal }
-        // oxlint-disable-next-line no-await-in-loop -- each answer names the next address
         const answer = await this.deps.connection.send(request)
         const { status, headers } = answer
         if (status < 300 || status > 399 || headers.location === undefined || redirects === MOST_REDIRECTS) {

@@ -37,7 +37,7 @@ export async function readWorkbook(bytes: Uint8Array): Promise<Sheet[]> {
   })
   const texts = await sharedTexts(files.get('xl/sharedStrings.xml'))
   const read: Sheet[] = []
-  // oxlint-disable-next-line no-await-in-loop -- one after the other needs less memory
+  // One after the other needs less memory.
   for (const { name, file } of sheets) read.push({ name, rows: await rowsOf(file, texts) })
   return read
 }

@@ -127,7 +127,6 @@ const notFound = (method?: string) =>
 test('a known path must stay gone for a while before reading it is given up; a write is not tried again', async () => {
   const reads = [diagnostics.log(notFound('GET'))]
   for (let turn = 0; turn < 2; turn++) {
-    // oxlint-disable-next-line no-await-in-loop
     await clock.advance(4 * MINUTE)
     reads.push(diagnostics.log(notFound()))
   }
@@ -162,7 +161,6 @@ test('a page in place of data pauses only if it lasts, until the same request is
   for (let turn = 0; turn < 3; turn++) {
     expect(diagnostics.isPaused('smartstore.orders')).toBe(false)
     diagnostics.log(maintenance)
-    // oxlint-disable-next-line no-await-in-loop
     await clock.advance(5 * MINUTE)
   }
   expect(diagnostics.isPaused('smartstore.orders')).toBe(true)

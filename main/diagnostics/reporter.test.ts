@@ -59,7 +59,6 @@ test.each([
 ] as const)('reports %s', async (_, cls, minutes, expected) => {
   const { clock, reports, fail } = open()
   for (const [index, minute] of minutes.entries()) {
-    // oxlint-disable-next-line no-await-in-loop
     await clock.advance((minute - (minutes[index - 1] ?? 0)) * MINUTE)
     fail({ cls })
   }

@@ -150,7 +150,6 @@ export class DiagnosticReporter {
     for (let first = this.#outbox[0]; first !== undefined; first = this.#outbox[0]) {
       const entry = first
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one after another
         await send(entry.report)
       } catch (error) {
         // Others would fail alike; the next report or the next day tries again.

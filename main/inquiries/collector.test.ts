@@ -164,7 +164,6 @@ test('what a store has shown stays to be seen while it cannot be read, and nobod
   const earlier = () => snapshot().earlier?.map((one) => [one.key, one.seenAt])
   for (const failure of [new Error('offline'), new LoginStatusError('smartstore', 'logged-out')]) {
     open.set('s1', failure)
-    // oxlint-disable-next-line no-await-in-loop -- one reading after another
     await collector.refreshInquiries()
     expect([keys(), earlier()]).toEqual([
       'c',
@@ -237,14 +236,12 @@ test('a stored answer takes its inquiry away, and no reading gets in the way of 
     ['a', 'bc'],
     ['b', 'c'],
   ] as const) {
-    /* oxlint-disable no-await-in-loop -- one answer after another */
     expect(await collector.answerInquiry(key, '네, 됩니다.')).toEqual({
       ok: true,
       data: { verified: true, message: '등록되었습니다.' },
     })
     expect(keys()).toBe(left)
     await clock.advance(20 * SECOND)
-    /* oxlint-enable no-await-in-loop */
   }
   expect(asked).toEqual([])
   await clock.advance(10 * SECOND)
@@ -338,7 +335,6 @@ test('an inquiry that is gone from the center is no longer in doubt', async () =
   await collector.answerInquiry('a', '하나')
   for (const read of [new Error('offline'), ['b'], ['a', 'b']]) {
     open.set('s1', read)
-    // oxlint-disable-next-line no-await-in-loop -- one reading after another
     await collector.refreshInquiries('s1')
   }
   expect(doubt('a')).toEqual([undefined, undefined])

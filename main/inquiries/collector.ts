@@ -141,7 +141,6 @@ export class InquiryCollector {
       if (!signal || signal.aborted) break
       const row = { storeId: store.storeId, title: store.title }
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one after another
         const answered = await governor.withPriority('inquiry', () =>
           this.#marketOf(store).read(store, 'answered', signal),
         )
@@ -229,7 +228,6 @@ export class InquiryCollector {
       const revision = this.#inbox.revision(storeId)
       this.#runs.begun(storeId)
       this.#inbox.begin(storeId)
-      // oxlint-disable-next-line no-await-in-loop -- one after another
       const { read, ...outcome } = await this.#read(store, signal)
       signal.throwIfAborted()
       // It was logged out or deleted meanwhile.

@@ -184,10 +184,8 @@ export class AutomationLeaseManager {
     for (;;) {
       const known = this.standing()
       if (known !== 'unconfirmed') return known
-      // oxlint-disable-next-line no-await-in-loop
       await this.heartbeat()
       if (this.standing() === 'unconfirmed') {
-        // oxlint-disable-next-line no-await-in-loop
         await this.deps.clock.sleep(LEASE_RETRY_MS, this.#term?.signal).catch(() => {})
       }
     }

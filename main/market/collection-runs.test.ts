@@ -67,7 +67,6 @@ test('a failed store is tried again at its time, however often others are read b
   await clock.advance(START)
   const { nextRunAt } = state
   for (let time = 0; time < 3; time++) {
-    // oxlint-disable-next-line no-await-in-loop -- time passes
     await clock.advance(MINUTE / 2)
     void runs.refresh('a')
   }

@@ -164,7 +164,6 @@ export class CollectionRuns {
       if (all) this.#hasSlept = false
       this.#cancelTimer()
       this.#show({ running: true, full: all })
-      // oxlint-disable-next-line no-await-in-loop -- one pass after another
       const listed = await collect(asked, signal)
       if (signal.aborted) return
       if (!listed) this.#miss(asked)

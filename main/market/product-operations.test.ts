@@ -37,7 +37,6 @@ test('changes that persons ask for follow the present one, one after another, an
   const asked = [operations.beginInTurn('one', 'stock'), operations.beginInTurn('one', 'stock')]
   end()
   for (const change of asked) {
-    // oxlint-disable-next-line no-await-in-loop
     const endAsked = await change
     expect(() => operations.beginCenterProductOperation('one', 'stock')).toThrow('진행 중')
     endAsked()

@@ -96,7 +96,7 @@ export class SoldRecord {
     if (backfilled === true && uncovered >= 0 && uncovered <= LOOKBACK_DAYS * DAY) return
     this.#save({ backfilled: false })
     for (const range of lastYearRanges(this.#startedAt)) {
-      // oxlint-disable-next-line no-await-in-loop -- the newest first, so that what is covered has no gap
+      // The newest first, so that what is covered has no gap.
       await read(range)
       this.#save({ coveredFrom: startOfDay(range.startDate), coveredTo: this.#startedAt })
     }

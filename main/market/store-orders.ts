@@ -97,7 +97,6 @@ export class StoreOrders<Page> implements MarketOrders {
   async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
     for (const store of stores) {
       if (run.signal.aborted) return
-      // oxlint-disable-next-line no-await-in-loop -- one after another
       run.finished(await this.#collect(store, run))
     }
   }

@@ -131,7 +131,7 @@ async function carryOut<Change extends { code?: string }, Result>(
   const results: Result[] = []
   for (const change of changes) {
     if (isStopped()) break
-    // oxlint-disable-next-line no-await-in-loop -- a store takes one change at a time
+    // A store takes one change at a time.
     results.push(await make(change, products.get(change.code ?? '')))
   }
   return results

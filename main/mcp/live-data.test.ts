@@ -96,7 +96,6 @@ test('a change has the store to itself, and leaves it free again', async () => {
   expect(await source.setPrices(naver, 'W000001', [])).toMatchObject({ productCode: 'n' })
   // The marketplace wants a pause: all further changes hear the same, and none is sent.
   for (const code of ['W000429', 'W000001']) {
-    // oxlint-disable-next-line no-await-in-loop -- one change after another
     await expect(source.setPrices(naver, code, [])).rejects.toThrow('naver: 02:34까지 멈춤')
   }
   expect(await source.salesStores()).toEqual([{ storeId: 'n', title: '하나', marketplace: 'naver' }])

@@ -53,7 +53,6 @@ export function liveData(deps: LiveDataDeps): McpDataSource {
     collector.refreshOrders()
     let seen = false
     while (clock.now() < giveUpAt) {
-      // oxlint-disable-next-line no-await-in-loop -- until it has ended
       await clock.sleep(SECOND)
       const { running, collectedAt = 0, stores } = collector.getOrdersSnapshot()
       if (!signedIn()) return false

@@ -24,7 +24,6 @@ export async function productsByCode(
   const wanted = [...new Set(codes)]
   const products = new Map<string, PreparedProduct>()
   for (let start = 0; start < wanted.length; start += MOST_CODES) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     const found = await ocProducts(wanted.slice(start, start + MOST_CODES))
     for (const product of found) products.set(product.productId, product)
   }

@@ -45,7 +45,7 @@ export const priceTools: Tool[] = [
       const answers = []
       for (const one of stores) {
         const floor = Math.max(minMarginRate, floorOf(source, one.storeId))
-        // oxlint-disable-next-line no-await-in-loop -- one after another: they share the lane of their marketplace
+        // One after another: they share the lane of their marketplace.
         answers.push(await winnersOf(source, one, { ...asked, floor, room: LONGEST / stores.length }))
       }
       return { feeEstimates: PRICE_FEE_ESTIMATES, stores: answers }

@@ -156,7 +156,6 @@ test('an answer about a hundred stores stays short, counts them all and names th
   }))
   const source = someSource({ orders: () => snapshot({ stores }) })
   for (const name of ['get_overview', 'get_order_status_counts', 'get_products', 'get_settings']) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     const { value } = await callTool({ source }, name)
     const text = JSON.stringify(value)
     expect(text.length).toBeLessThan(32_000)

@@ -143,7 +143,6 @@ export class Kakao {
         this.#finish(row)
         log('KAKAO_SKIPPED')
       } else if (this.#isDue(row)) {
-        // oxlint-disable-next-line no-await-in-loop -- one after another
         await this.#send(row)
         this.#kept.save()
       }

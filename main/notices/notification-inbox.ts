@@ -232,7 +232,6 @@ export class NotificationInbox {
     let failure: { error: unknown } | undefined
     try {
       for (;;) {
-        // oxlint-disable-next-line no-await-in-loop -- page after page
         const page = await this.deps.fetch({ since, until, cursor })
         items.push(...page.items)
         if (!page.hasMore) break

@@ -64,7 +64,6 @@ const naver: MarketOrders = {
     groups.push(group.map(({ storeId }) => storeId))
     for (const { storeId, title } of group) {
       run.started(store(storeId))
-      // oxlint-disable-next-line no-await-in-loop -- as the marketplace does
       await reading()
       const row: StoreCollection = { storeId, title, state: 'ok', ...states.get(storeId) }
       const read = row.state === 'ok' && { orders: [line(storeId)], sheets: [sheetOf(storeId)] }
@@ -401,7 +400,6 @@ test('what a store has shown stays to be seen while it cannot be read, and count
   for (const state of ['error', 'logged-out'] as const) {
     states.set('a1', { state })
     collector.refreshStoreOrders(['a1'])
-    // oxlint-disable-next-line no-await-in-loop -- one collection after another
     await settle()
     expect([seen(), categories()]).toEqual([['a1'], ['a2 신규주문', 'b1 신규주문']])
     expect(snapshot().stores.find(({ storeId }) => storeId === 'a1')).toMatchObject({ state, readAt: 7 })
@@ -492,7 +490,6 @@ test('a purchase that matches orders of two stores is doubtful, whichever store 
   collector.start()
   for (const storeId of ['a1', 'b1', 'a1']) {
     collector.refreshStoreOrders([storeId])
-    // oxlint-disable-next-line no-await-in-loop -- one after the other
     await settle()
   }
   expect(snapshot().orders.map(({ ownerclan }) => ownerclan?.state)).toEqual(['suspect', 'suspect'])

@@ -267,7 +267,6 @@ export class OrderCollector {
       for (const { storeId } of group) revisions.set(storeId, this.#board.revision(storeId))
       // Show the store as being collected while it still waits for the marketplace.
       show(first)
-      // oxlint-disable-next-line no-await-in-loop -- one after another
       await readGroup(markets[first.marketplaceType], group, { signal, started, finished })
       signal.throwIfAborted()
     }

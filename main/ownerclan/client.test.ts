@@ -211,7 +211,7 @@ test('the purchases of a busy shop are read in parts, and each of them comes onc
   const read = () => client.findOrders(token, Date.now() - 21 * DAY, Date.now() - 2 * DAY)
   for (const most of [25, 15]) {
     api.forgetCalls()
-    // oxlint-disable-next-line no-await-in-loop -- the second reading knows how to divide them
+    // The second reading knows how to divide them.
     const { orders, truncated } = await read()
     expect([orders.length, truncated]).toEqual([1200, false])
     expect(api.calls().length).toBeLessThan(most)

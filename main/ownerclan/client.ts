@@ -82,7 +82,6 @@ export class OwnerclanClient {
     }
     // Now and then the supplier answers a valid key with an error.
     for (let attempt = 1; ; attempt++) {
-      /* oxlint-disable no-await-in-loop -- one after another */
       const answer = await this.#tokens.send(token, call)
       const errors = errorsIn(answer)
       if (isRecord(answer) && errors === undefined) {
@@ -102,7 +101,6 @@ export class OwnerclanClient {
         return undefined
       }
       await clock.sleep(delayBetween(1000, 2000, random))
-      /* oxlint-enable no-await-in-loop */
     }
   }
 

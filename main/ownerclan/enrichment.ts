@@ -81,7 +81,7 @@ export class OwnerclanEnrichment {
     const items: Items = { known: new Map(), budget: { remaining: ITEMS_PER_RUN } }
     for (const group of this.#groups(stores, collected)) {
       if (signal.aborted) return
-      // oxlint-disable-next-line no-await-in-loop -- the supplier is asked one thing at a time
+      // The supplier is asked one thing at a time.
       await this.#enrichGroup(group, items, signal)
     }
     if (signal.aborted) return
@@ -163,7 +163,7 @@ export class OwnerclanEnrichment {
       this.#renew(lines, orders)
       for (const line of open) {
         if (signal.aborted) return
-        // oxlint-disable-next-line no-await-in-loop -- the supplier is asked one thing at a time
+        // The supplier is asked one thing at a time.
         await this.#expectCost(line, orderOf(line).length === 1, token, items)
       }
       tell({ state: 'ok', truncated, fetchedAt: clock.now() })

@@ -100,7 +100,6 @@ export class OwnerclanExchange {
     }
     for (let attempt = 1; ; attempt++) {
       const again = !call.destructive && attempt < ATTEMPTS
-      /* oxlint-disable no-await-in-loop -- one after another */
       let reply: Reply
       try {
         reply = await this.#post(to, call)
@@ -112,7 +111,6 @@ export class OwnerclanExchange {
       const limited = isRateLimit(reply)
       if (!again || !(limited || reply.status === 502)) return read(to, call, reply, limited)
       await clock.sleep(limited ? delayBetween(1000, 2000, random) : RETRY_WAIT_MS * attempt)
-      /* oxlint-enable no-await-in-loop */
     }
   }
 

@@ -82,7 +82,6 @@ export class StockReporter {
     }
     for (const row of fresh) {
       // Another seller may have signed in meanwhile, whose stores these are not.
-      // oxlint-disable-next-line no-await-in-loop -- one after another
       if (row.nextAt <= now && this.#waiting.includes(row)) await this.#send(normalized(row), row)
     }
   }

@@ -191,12 +191,10 @@ export class SupplierLinks implements SupplierMarks {
     const result: OwnerclanLinkResult = { linked: [], failed: [] }
     for (const purchaseId of purchaseIds) {
       try {
-        /* oxlint-disable no-await-in-loop -- one after another */
         const before = await read()
         if (before.truncated || !before.candidates.has(purchaseId)) throw new Error(CHANGED)
         await client.updateOrderNotes(token, purchaseId, { note: orderNo })
         const { orders } = await read()
-        /* oxlint-enable no-await-in-loop */
         const isNoted = orders.some(
           (purchase) => purchaseIdOf(purchase) === purchaseId && purchase.note === orderNo,
         )

@@ -43,7 +43,7 @@ export class AutoFill {
       if (!isOurs(store) || marketOf(store) !== market || this.#serving.has(storeId)) continue
       this.#serving.add(storeId)
       try {
-        // oxlint-disable-next-line no-await-in-loop -- registrations take turns anyway
+        // Registrations take turns anyway.
         await this.#serve(storeId)
       } catch (error) {
         diag.log({

@@ -238,11 +238,9 @@ test('what is missing is tried again every hour of the night, and nothing is del
   register.mockRejectedValue(new Error('HTTP 500'))
   // Until the next night begins.
   for (let hour = 3; hour < 26; hour++) {
-    /* oxlint-disable no-await-in-loop */
     await open().run()
     await open().run()
     await clock.advance(HOUR)
-    /* oxlint-enable no-await-in-loop */
   }
   expect(asked()).toEqual([1, 3])
   await clock.advance(HOUR)

@@ -143,10 +143,8 @@ export class Rotation {
       this.#serving.add(storeId)
       try {
         this.#settle(storeId)
-        /* oxlint-disable no-await-in-loop -- deletions and registrations take turns anyway */
         const due = await this.#ready(store)
         if (due) await this.#exchange(store, due)
-        /* oxlint-enable no-await-in-loop */
       } catch (error) {
         failures.push(error)
       } finally {

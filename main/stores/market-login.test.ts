@@ -198,9 +198,7 @@ test.each(['known', 'lost'])(
     if (slot === 'lost') markets.naver.api.slots.formerSlot = () => undefined
     markets.naver.state.login = { state: 'logged-out' }
     for (const trigger of ['startup', 'tick', 'wake'] as const) {
-      // oxlint-disable-next-line no-await-in-loop -- one check after another
       await login.loginContinue.check(trigger)
-      // oxlint-disable-next-line no-await-in-loop
       await clock.advance(3_600_000)
     }
     expect(done).toHaveLength(1)
@@ -240,13 +238,11 @@ test('a wrong password is sent three times at most, however often the applicatio
   const folder = mkdtempSync(join(tmpdir(), 'market-login-'))
   const sent: number[] = []
   for (const password of ['old', 'old', 'old', 'old', 'old', 'new']) {
-    // oxlint-disable-next-line no-await-in-loop -- one start after another
     const { accounts, markets, login, done } = await begin(folder)
     accounts.set('n1', { username: 'hana', password: 'old', method: 'naver' })
     markets.naver.state.mapped.clear()
     markets.naver.state.login = { state: 'logged-out' }
     login.saveCredential('n1', { username: 'hana', password })
-    // oxlint-disable-next-line no-await-in-loop
     await login.loginContinue.check('startup')
     sent.push(done.length)
   }

@@ -152,7 +152,6 @@ export class MarketLogin {
   /** Asks the marketplaces until one of the seller's stores can be read. One that can't tell counts as well. */
   readonly reachesStores = async (): Promise<boolean> => {
     for (const { market, storeIds } of groupLoginTargets(await this.#loginStores())) {
-      // oxlint-disable-next-line no-await-in-loop -- the first that is logged in
       const { state } = await this.deps.marketplaces[market].checkStatus(storeIds[0]!)
       if (state === 'logged-in' || state === 'error') return true
     }

@@ -268,10 +268,8 @@ test('what is sold out is stopped where the center breaks down over it again and
   next.suspend = breakdowns().slice(0, 1)
   await registry.dispatchMany([notice('n')])
   for (let time = 0; time < 4; time++) {
-    // oxlint-disable no-await-in-loop -- one try after another
     await clock.advance(HOUR / 4)
     await registry.retry()
-    // oxlint-enable no-await-in-loop
   }
   expect(changes().filter((one) => one.startsWith('suspend'))).toEqual(['suspend a 1', 'suspend a 1'])
   expect(book.tasks).toMatchObject([{ state: 'manual', result: expect.stringContaining('HTTP 500') }])
@@ -291,10 +289,8 @@ test('while the center saves nothing at all, no product is stopped', async () =>
     ...soldOut.map((itemKey) => notice(itemKey, {}, { itemKey })),
   ])
   for (let time = 0; time < 8; time++) {
-    // oxlint-disable no-await-in-loop -- one try after another
     await clock.advance(HOUR / 4)
     await registry.retry()
-    // oxlint-enable no-await-in-loop
   }
   const done = changes()
   expect(done).toEqual(expect.arrayContaining(['zeroStock a 5', 'zeroOptions a 1']))
@@ -318,7 +314,6 @@ test('a product may get options for a day after the notice', async () => {
   const seen: unknown[] = []
   for (const age of [DAY - 1, DAY]) {
     const { registry, snapshots } = openTasks({ products: [{ storeId: 'a' }] })
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await registry.dispatchMany([
       notice(
         'n',

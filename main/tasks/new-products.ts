@@ -90,9 +90,7 @@ export class NewProducts {
       const [pooled] = pool.get(itemKey) ?? []
       // One that was prepared for this registration is as new as that.
       const chosenAt = Math.max(since, (pooled?.createdAt ?? 0) + SECOND)
-      const news =
-        // oxlint-disable-next-line no-await-in-loop -- one question after another
-        store && (await newsSince(chosenAt, pooled, () => ocItem(store, itemKey)))
+      const news = store && (await newsSince(chosenAt, pooled, () => ocItem(store, itemKey)))
       // A list of stores may be short for once.
       const isMissed = store === undefined && now - since < 2 * LONGEST
       if (news === 'later' || isMissed) continue

@@ -81,7 +81,6 @@ export async function removeFromCenter(
   for (const { itemKey, rows } of left) {
     if (!isWanted(itemKey)) continue
     try {
-      // oxlint-disable-next-line no-await-in-loop -- one product after another
       const removal = await takeOffSale(center, options, {
         itemKey,
         rows,

@@ -129,7 +129,6 @@ export async function forEachProduct(
   const failures: unknown[] = []
   for (const { id } of rows) {
     try {
-      // oxlint-disable-next-line no-await-in-loop
       await work(id)
     } catch (error) {
       if (classifyError(error) === 'auth' || endsAll(error)) throw error

@@ -53,7 +53,6 @@ test('only pages of to-dos that wait for a person are opened', async () => {
   await actions.open('n', 'a')
   expect(calls()).toContain('open a https://c')
   for (const storeId of ['b', 'gone', 'toString']) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await expect(actions.open('n', storeId)).rejects.toThrow('센터에서 처리할 작업을 확인하세요')
   }
 })

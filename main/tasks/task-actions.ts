@@ -99,7 +99,6 @@ export class TaskActions {
     const refusals: string[] = []
     for (const store of targets) {
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one store after another
         setStoreResult(task, store.storeId, await this.#removeFrom(store, task, itemKey))
       } catch (error) {
         refusals.push(`${titleOf(store)}: ${messageOf(error)}`)

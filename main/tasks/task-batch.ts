@@ -113,7 +113,6 @@ export class TaskBatch {
       }
     }
     for (const [store, itemKeys] of wanted) {
-      // oxlint-disable-next-line no-await-in-loop -- one store after another
       await this.#ask(store, [...itemKeys])
     }
   }
@@ -158,7 +157,6 @@ export class TaskBatch {
     const turns = planned.flatMap((plan) => this.#turnOf(plan) ?? [])
     for (const store of new Set(turns.flatMap(({ working }) => working))) {
       const own = turns.filter(({ task, working }) => working.includes(store) && this.#isDueIn(task, store))
-      // oxlint-disable-next-line no-await-in-loop -- one store after another
       if (own.length > 0) await this.#workIn(store, own)
     }
     return turns.filter((turn) => this.#finish(turn)).map(({ task }) => task)
@@ -197,7 +195,6 @@ export class TaskBatch {
   async #workIn(store: Store, turns: readonly Turn[]) {
     const endings: (Ending & { turn: Turn })[] = []
     for (const turn of turns) {
-      // oxlint-disable-next-line no-await-in-loop -- one after another
       await this.#attempt(turn, store, async () => {
         const answer = await this.#handle(turn, store)
         if (!('rows' in answer)) return answer
@@ -208,7 +205,6 @@ export class TaskBatch {
     if (endings.length === 0) return
     const removed = this.#remove(store, endings)
     for (const { turn, name } of endings) {
-      // oxlint-disable-next-line no-await-in-loop
       await this.#attempt(turn, store, async () => {
         const removal = (await removed)(turn.itemKey)
         const editUrl = (id?: string) => this.deps.center.centerEditUrl(store.storeId, id)

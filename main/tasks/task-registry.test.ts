@@ -139,7 +139,6 @@ test.each([
   if (why === 'other' || why === 'unconfirmed') state.standing = () => why
   await registry.dispatchMany([notice('n', { storeId: 'a' })])
   for (let poll = 0; poll < 5; poll++) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await registry.retry()
   }
   expect(book.tasks).toMatchObject([{ state: 'pending', attempts: 0, result }])
@@ -162,9 +161,7 @@ test('failures are tried again ever later, and then by a person only', async () 
     const { state: own, retryAt } = book.tasks[0] ?? {}
     waits.push(own === 'pending' ? 0 : retryAt && (retryAt - clock.now()) / HOUR)
     if (own === 'failed' && retryAt === undefined) break
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await clock.advance((waits.at(-1) ?? 0) * HOUR)
-    // oxlint-disable-next-line no-await-in-loop
     await registry.retry()
   }
   expect(waits).toEqual([0, 0, 1, 3, 6, 12, undefined])
@@ -200,9 +197,7 @@ test.each([
   expect(calls().filter((call) => call.startsWith('find'))).toHaveLength(3)
   expect(book.tasks.map(({ attempts }) => attempts)).toEqual([1, 1, 0, 0, 0])
   for (let poll = 0; poll < 96; poll++) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await clock.advance(HOUR / 12)
-    // oxlint-disable-next-line no-await-in-loop
     await registry.retry()
   }
   expect(book.attention()[0]?.result).toContain(`HTTP 503 — ${kind.wait} 뒤 자동으로 다시 시도합니다`)
@@ -223,9 +218,7 @@ test('what Toss inspects goes off sale soon after the inspection, however long t
   next.zeroStock = isInspected
   await registry.dispatchMany([notice('n')])
   for (let hour = 0; hour < 40; hour++) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await clock.advance(HOUR)
-    // oxlint-disable-next-line no-await-in-loop
     await registry.retry()
   }
   isInspected.length = 0

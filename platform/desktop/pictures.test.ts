@@ -32,10 +32,8 @@ test('a picture becomes a JPEG that is narrow and small enough, or says why not'
     [800, 'image/png', { width: 400, height: 150 }],
     [200, 'image/jpeg', { width: 200, height: 300 }],
   ] as const) {
-    // oxlint-disable-next-line no-await-in-loop
     const picture = await drawn(width, 300, type)
     expect(pictureSize(picture)).toEqual({ width, height: 300 })
-    // oxlint-disable-next-line no-await-in-loop
     const { jpeg = new Uint8Array() } = await encodeJpeg(page, picture, limits)
     expect([pictureSize(jpeg), jpeg.length < 60_000]).toEqual([expected, true])
   }

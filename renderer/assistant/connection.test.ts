@@ -74,9 +74,7 @@ test('only a port that a program may use is saved', async () => {
     await screen.press('변경')
   }
   for (const wrong of ['80', '65536', '1024.5', '']) {
-    // oxlint-disable-next-line no-await-in-loop -- one field
     await enter(wrong)
-    // oxlint-disable-next-line no-await-in-loop
     await screen.holds(`findControl('포트').value === '47321'`)
   }
   await screen.sees('포트는 1024~65535 사이의 숫자로 입력하세요.')

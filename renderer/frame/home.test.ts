@@ -163,12 +163,10 @@ test('a seller without a store is led to adding one, after the launch question',
   // Whoever looks around first finds the way back on the empty pages.
   await screen.press('스토어 추가 시작')
   for (const page of ['상품관리', '주문관리']) {
-    // oxlint-disable no-await-in-loop -- one page after the other
     await screen.press(page)
     await screen.sees('연결된 스토어가 없습니다.')
     await screen.press('+ 스토어 추가')
     await screen.sees('연결할 마켓을 선택하세요')
-    // oxlint-enable no-await-in-loop
   }
 })
 

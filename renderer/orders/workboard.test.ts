@@ -432,14 +432,12 @@ test('a long store name covers nothing beside it', async () => {
   backend.orders = someOrders(backend.stores)
   const screen = await stage.open({ backend })
   for (const width of [960, 1180, 1440]) {
-    // oxlint-disable no-await-in-loop -- one window takes these widths
     await screen.page.setViewport({ width, height: 760 })
     await screen.holds(`(() => {
       const [name, date] = ['.store .cut', '.date'].map((part) =>
         document.querySelector('.order-row ' + part)?.getBoundingClientRect())
       return innerWidth === ${width} && (name?.bottom <= date?.top + 1 || name?.right <= date?.left)
     })()`)
-    // oxlint-enable no-await-in-loop
   }
 })
 

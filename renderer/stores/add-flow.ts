@@ -169,7 +169,6 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     for (const row of rows) {
       row.result.textContent = '추가 중…'
       // One at a time: the backend gets no burst of requests, and leaving the flow stops the rest.
-      // oxlint-disable-next-line no-await-in-loop
       const answer = await addStore(market, row)
       if (!page.isActive()) {
         setBusy(false)

@@ -53,7 +53,7 @@ export async function prepareProduct(
   const attributes = await optionalStep(fetchAndSelectAttributes(llm, deps.categoryAttributes, input))
   const generalized: string[] = []
   for (const phrase of core) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another, so that an outage ends it
+    // One after another, so that an outage ends it.
     const answer = await optionalStep(generalizeKeyword(llm, phrase, title))
     if (answer?.generalizedKeyword) generalized.push(answer.generalizedKeyword)
   }
@@ -132,7 +132,7 @@ async function knownTags(
   for (const text of texts.slice(0, MOST_MANU_TAGS)) {
     const wanted = text.replaceAll(/\s+/g, '')
     try {
-      // oxlint-disable-next-line no-await-in-loop -- the marketplace is asked little by little
+      // The marketplace is asked little by little.
       const tag = (await recommendTags(wanted)).find((one) => one.text === wanted)
       if (tag) known.push({ code: tag.code, text: tag.text })
     } catch (error) {

@@ -74,7 +74,6 @@ export async function tossOrderCount(
   const seen = new Set<string>()
   const result = () => (sales === gmv ? count : null)
   for (let page = 1; page <= TOSS_ITEMS_MAX_PAGES; page++) {
-    // oxlint-disable-next-line no-await-in-loop -- each page names the next one
     const { items, next } = itemsIn(await fetchPage(cursor))
     for (const item of items) {
       if (item.gmv === 0) return result()

@@ -51,13 +51,10 @@ export async function carryOut(question: string, { url, authorization }: Connect
     else if (word === 'noise') process.stderr.write(`${'x'.repeat(10_000)} the end\n`)
     else if (word === 'hang') {
       if (rest === 'on') process.on('SIGTERM', () => {})
-      // oxlint-disable-next-line no-await-in-loop -- for ever
       await wait(2 ** 31 - 1)
     } else if (tools.some(({ name }) => name === word)) {
-      // oxlint-disable-next-line no-await-in-loop -- one after another
       voice.say(summary(await use(word, recordOf(jsonIn(rest)))))
     } else {
-      // oxlint-disable-next-line no-await-in-loop -- one after another
       const { totals } = recordOf(jsonIn(await use('get_overview', {})))
       const { newOrders, claimCases } = recordOf(totals)
       voice.say(`신규 주문은 ${String(newOrders)}건, 클레임은 ${String(claimCases)}건입니다.`)

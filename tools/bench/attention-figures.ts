@@ -73,7 +73,6 @@ export const attentionFigures: FigureGroup = {
         changed: (next) => (snapshot = next),
       })
       const times: number[] = []
-      // oxlint-disable-next-line no-await-in-loop -- one after another, as they come
       for (const notice of notices) times.push(await timed(() => inbox.addLocalBatch([notice])))
       return times.toSorted((a, b) => a - b)
     })

@@ -29,9 +29,7 @@ export const centerFigures: FigureGroup = {
     const [bare, whole]: [number[], number[]] = [[], []]
     for (let turn = 0; turn < TURNS; turn++) {
       // Alternating, so that other load on the machine affects both alike.
-      // oxlint-disable-next-line no-await-in-loop
       bare.push(await loaded())
-      // oxlint-disable-next-line no-await-in-loop
       whole.push(await ready())
     }
     await setup.close()

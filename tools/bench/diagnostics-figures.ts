@@ -47,7 +47,6 @@ export const diagnosticsFigures: FigureGroup = {
           times[turn] = performance.now() - start
           if (turn === ENTRIES / 10) early = heap()
           // Time passes, so that the state is saved as in use.
-          // oxlint-disable-next-line no-await-in-loop
           if (turn % 100 === 0) await clock.advance(86_400)
         }
         const grown = heap() - early

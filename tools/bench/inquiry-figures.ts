@@ -31,10 +31,8 @@ export const inquiryFigures: FigureGroup = {
     const press = async (keys: readonly ('j' | 'k' | 'Backspace')[]) => {
       await page.evaluate('drawn.length = 0')
       for (let turn = 0; turn < KEYS; turn++) {
-        // oxlint-disable no-await-in-loop -- a person presses one key after another
         await page.keyboard.press(keys[turn % keys.length] ?? 'j')
         await screen.holds(`drawn.length === ${turn + 1}`)
-        // oxlint-enable no-await-in-loop
       }
       return drawnKeys(screen)
     }

@@ -30,7 +30,6 @@ const probe = (file: string) => `
 async function unpacked(folder: string): Promise<string> {
   // Otherwise the packager would install what it needs.
   for (const tool of ['strip', 'dpkg-deb', 'npm', 'tar']) {
-    // oxlint-disable-next-line no-await-in-loop
     await run(tool, ['--version']).catch((cause: unknown) => {
       throw new Error(`There is no ${tool} here to make the package for Debian with`, { cause })
     })
@@ -106,7 +105,6 @@ export const installedFigures: FigureGroup = {
       // The first start compiles the code and lays out the browser's profile.
       const { memory } = await start(installed, REST_MS)
       const starts: Start[] = []
-      // oxlint-disable-next-line no-await-in-loop -- one after another
       while (starts.length < STARTS) starts.push(await start(installed))
       display?.end()
       const middle = (part: keyof Start) => median(starts.map((one) => one[part]))

@@ -54,7 +54,6 @@ export const loginFigures: FigureGroup = {
           return took
         }
         const ask = async () => {
-          // oxlint-disable-next-line no-await-in-loop -- in order, as the check sends them
           for (const path of PATHS) await session.fetch(`https://${center.host}${path}`)
         }
         return { check, requests: () => timed(ask) }
@@ -67,7 +66,6 @@ export const loginFigures: FigureGroup = {
 
       const [atRest, open]: [number[], number[]] = [[], []]
       for (const { check, requests } of logins) {
-        // oxlint-disable-next-line no-await-in-loop -- one after another
         const [first, alone, second] = [await check(), await requests(), await check()]
         atRest.push(first - alone)
         open.push(second - alone)

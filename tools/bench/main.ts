@@ -83,7 +83,7 @@ async function measureAll(wanted = '') {
   const failed: string[] = []
   for (const name of Object.keys(groups).filter((one) => one.includes(wanted))) {
     try {
-      // oxlint-disable-next-line no-await-in-loop -- one after another, so that they do not slow each other down
+      // One after another, so that they do not slow each other down.
       const figures = await figuresOf(name)
       for (const figure of figures) console.log(lineOf(figure))
       all.push(...figures)

@@ -13,7 +13,6 @@ export const marketFigures: FigureGroup = {
     const work = async () => {}
     const alone = async (governor: MarketGovernor) => {
       for (let job = 0; job < ALONE; job++) {
-        // oxlint-disable-next-line no-await-in-loop -- nobody else waits
         await governor.run('toss', 'order', 'bench', work)
       }
     }

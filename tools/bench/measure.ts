@@ -22,7 +22,7 @@ export async function timed(work: () => unknown): Promise<number> {
 /** The median of many runs, one after another. */
 export async function medianOf(times: number, work: () => Promise<number>): Promise<number> {
   const values: number[] = []
-  // oxlint-disable-next-line no-await-in-loop -- runs beside one another would slow each other down
+  // Runs beside one another would slow each other down.
   while (values.length < times) values.push(await work())
   return median(values)
 }

@@ -36,7 +36,7 @@ export const pageFigures: FigureGroup = {
       const backend = () => someBackend({ stores: 40 })
       const [usable, shifts, pushes]: [number[], number[], number[]] = [[], [], []]
       for (let run = 0; run < RUNS; run++) {
-        // oxlint-disable no-await-in-loop -- one after another, so that they do not slow each other down
+        // One after another, so that they do not slow each other down.
         const screen = await stage.open({ backend: backend(), before: watch })
         await screen.holds(
           `globalThis.usable !== undefined && document.querySelector('.version-button')?.hidden === false`,
@@ -60,7 +60,6 @@ export const pageFigures: FigureGroup = {
           ),
         )
         await screen.close()
-        // oxlint-enable no-await-in-loop
       }
       await stage.close()
       return [

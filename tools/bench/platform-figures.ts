@@ -60,9 +60,7 @@ export const platformFigures: FigureGroup = {
       // The first start lays out both profiles, which happens once in the life of an installed copy.
       for (let turn = 0; turn <= STARTS; turn++) {
         // Alternating, so that other load on the machine affects both alike.
-        // oxlint-disable-next-line no-await-in-loop
         const alone = await browserStart(folder)
-        // oxlint-disable-next-line no-await-in-loop
         const started = await applicationStart(folder)
         if (turn === 0) continue
         bare.push(alone)
@@ -87,7 +85,6 @@ export const platformFigures: FigureGroup = {
       await settle()
       const atRest = await memoryOf(application)
       for (let session = 0; session < SESSIONS; session++) {
-        // oxlint-disable-next-line no-await-in-loop -- one after another, as logins are opened
         await application.ask('hidden.open', { partition: `persist:bench-${session}`, url: trial.loginUrl })
       }
       await settle()

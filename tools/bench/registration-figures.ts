@@ -196,9 +196,8 @@ export const registrationFigures: FigureGroup = {
     let read = 0
     const took = await timed(async () => {
       for (let first = 0; first < rows.length; first += 500) {
-        // oxlint-disable-next-line no-await-in-loop -- the center takes one form at a time
+        // The center takes one form at a time.
         const workbook = await buildRegisterWorkbook(rows.slice(first, first + 500), form)
-        // oxlint-disable-next-line no-await-in-loop
         const [sheet] = await readWorkbook(workbook)
         read += (sheet?.rows.length ?? 0) - 2
       }
@@ -230,7 +229,7 @@ export const registrationFigures: FigureGroup = {
       const dice = new Dice(20_270_102)
       const center = new FakeCenter()
       const completed = new Set<string>()
-      /* oxlint-disable no-await-in-loop -- each start finds what the one before has left */
+      // Each start finds what the one before has left.
       for (let start = 0; start <= KILLS; start++) {
         const files = join(folder, String(start))
         const lives = start === KILLS ? Number.POSITIVE_INFINITY : dice.whole(1, MOST_CALLS)
@@ -242,7 +241,6 @@ export const registrationFigures: FigureGroup = {
         cpSync(files, join(folder, String(start + 1)), { recursive: true })
         for (const id of application.completed) completed.add(id)
       }
-      /* oxlint-enable no-await-in-loop */
       http.stop()
       await server.stop()
       const listed = center.products.map(({ sellerManagementCode }) => sellerManagementCode)

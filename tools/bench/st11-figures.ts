@@ -101,7 +101,7 @@ export const st11Figures: FigureGroup = {
       const own = st11.products.get(hanaSt11.sellerNo) ?? []
       own.length = 0
       const dice = new Dice(20_270_103)
-      /* oxlint-disable no-await-in-loop -- each start finds what the one before has left */
+      // Each start finds what the one before has left.
       for (let start = 0; start <= KILLS; start++) {
         const files = join(folder, String(start))
         mkdirSync(files, { recursive: true })
@@ -119,7 +119,6 @@ export const st11Figures: FigureGroup = {
         // The next one finds the files as the killed application has left them.
         cpSync(files, join(folder, String(start + 1)), { recursive: true })
       }
-      /* oxlint-enable no-await-in-loop */
       const distinct = new Set(own.map(({ sellerPrdCd }) => sellerPrdCd))
       const isComplete = (product: (typeof own)[number]) =>
         st11.details.of(product).detailContent.detail.includes('캠핑 컵')

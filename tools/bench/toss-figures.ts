@@ -187,10 +187,9 @@ export const tossFigures: FigureGroup = {
           const isLast = ({ path, count }: { path: string; count: number }) =>
             isWorst ? path === CREATE : count === most
           const application = launch(files, setup, page, { isLast, now })
-          /* oxlint-disable no-await-in-loop -- each start finds what the one before has left */
+          // Each start finds what the one before has left.
           if (isFinal) await application.work()
           else await Promise.race([application.work(), application.killed])
-          /* oxlint-enable no-await-in-loop */
           cpSync(files, join(folder, String(start + 1)), { recursive: true })
         }
       }
@@ -231,14 +230,12 @@ export const tossFigures: FigureGroup = {
       )
       const registration = market.products.registration.register(run).finally(() => (isDone = true))
       const took: number[] = []
-      /* oxlint-disable no-await-in-loop -- a person presses again and again */
       for (const { productOrderNo } of orders) {
         if (isDone) break
         await systemClock.sleep(500)
         const confirm = () => actions.confirmMarketOrders(storeId, [productOrderNo])
         took.push(await timed(() => setup.governor.asUser(confirm)))
       }
-      /* oxlint-enable no-await-in-loop */
       await registration
       await setup.close()
       if (run.result.registered.length !== BESIDE) throw new Error(JSON.stringify(run.result))

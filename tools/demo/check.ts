@@ -103,7 +103,6 @@ export async function check(standIns: StandIns, folder: string): Promise<boolean
   try {
     for (const step of steps) {
       // One after another: each step needs the state that the one before left.
-      // oxlint-disable-next-line no-await-in-loop
       if (await passes(step, demo)) continue
       console.log(`The end of the application's log:\n${readFileSync(log, 'utf8').slice(-4000)}`)
       return false

@@ -13,13 +13,12 @@ export async function setUpShop(application: Application) {
     ask<Data>(application, `${name}(${given.map((one) => JSON.stringify(one)).join()})`)
 
   for (const { storeId } of stores.slice(0, 2)) {
-    // oxlint-disable no-await-in-loop -- both stores share a login
+    // Both stores share a login.
     const book = await call<NaverAddressBookView>('stores.naverAddresses', storeId)
     await call('stores.saveNaverAddresses', storeId, {
       releaseAddressId: book.releaseAddresses[0]?.id,
       returnAddressId: book.refundExchangeAddresses[0]?.id,
     })
-    // oxlint-enable no-await-in-loop
   }
 
   const { delivery, returns } = await call<TossTemplatesView>('stores.tossTemplates', tossStore.storeId)

@@ -70,7 +70,6 @@ export class Seller {
     ]
     for (const [channel, login] of logins) {
       this.#next = login
-      // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       await this.does(channel)
     }
     await this.#setUpProducts()
@@ -96,7 +95,6 @@ export class Seller {
       if (storeId !== exchanging.storeId) {
         fills[storeId] = { enabled: true, mode: 'count', count: length + 5 }
       }
-      // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       await this.#chooseDelivery(storeId, market)
     }
     const autoRotateStores = { [exchanging.storeId]: { enabled: true, intervalDays: 1, count: 5 } }
@@ -131,7 +129,6 @@ export class Seller {
   /** What is due while the computer is off, asleep or lent is done later, not forgotten. */
   async untilAtWork() {
     while (!this.isAtWork) {
-      // oxlint-disable-next-line no-await-in-loop -- time passes
       await new Promise<void>((resolve) => this.world.time.after(MINUTE, resolve))
     }
   }
@@ -141,7 +138,6 @@ export class Seller {
     if (!this.isAtWork) return
     const { inquiries } = (await this.does('inquiries:get')) ?? {}
     for (const { key } of inquiries ?? []) {
-      // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       await this.does('inquiries:answer', key, answer)
     }
   }
@@ -229,7 +225,6 @@ export class Seller {
     if (!this.isAtWork) return
     const { cards } = (await this.does('login:alerts')) ?? {}
     for (const { kind, storeId } of cards ?? []) {
-      // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       if (kind === 'logged-out' || kind === 'two-factor') await this.does('smartstore:login', storeId)
     }
   }

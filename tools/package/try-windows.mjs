@@ -13,7 +13,6 @@ async function until(what, holds) {
   const end = Date.now() + LIMIT_MS
   while (!holds()) {
     if (Date.now() > end) throw new Error(`Never happened: ${what}`)
-    // oxlint-disable-next-line no-await-in-loop -- it polls
     await new Promise((resolve) => setTimeout(resolve, 200))
   }
 }

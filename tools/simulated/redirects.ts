@@ -20,7 +20,6 @@ export async function follow(
   let url = first
   let sent = request
   for (let count = 0; count <= MOST; count++) {
-    // oxlint-disable-next-line no-await-in-loop -- each answer says where the next one is
     const answer = await send(url, sent)
     const location = REDIRECTS.has(answer.status) ? answer.headers.get('location') : null
     if (location === null) return answer

@@ -46,7 +46,6 @@ export async function centerSetup(options?: StandInShellOptions) {
   )
   for (const naverId of new Set(stores.map(({ naver }) => naver.naverId))) {
     const { session } = accounts.ensurePartition(accounts.slots.create())
-    // oxlint-disable-next-line no-await-in-loop -- two accounts
     await session.cookies.set(loginCookie(smartstore.logIn(naverId)))
   }
   await accounts.listAccountChannels()

@@ -18,10 +18,8 @@ export function setup() {
   return async () => {
     // The browsers end a moment after the tests, and write into the folder until then.
     for (let tries = 0; existsSync(folder) && tries < 20; tries++) {
-      // oxlint-disable no-await-in-loop -- it waits for them
       await rm(folder, { recursive: true, force: true }).catch(() => {})
       await delay(200)
-      // oxlint-enable no-await-in-loop
     }
   }
 }

@@ -41,7 +41,6 @@ export async function searchLeaves(
   const leaves = new Map(found.leaves.map((leaf) => [leaf.id, leaf]))
   for (const word of new Set(sources.flatMap(({ path }) => namesIn(path)))) {
     if (asked.has(word)) continue
-    // oxlint-disable-next-line no-await-in-loop -- one search after another
     for (const leaf of await leavesNamed(page, word)) leaves.set(leaf.id, leaf)
     asked.add(word)
     if (asked.size % SAVE_EVERY === 0) save({ asked: [...asked], leaves: [...leaves.values()] })

@@ -45,11 +45,9 @@ export class AfterCollection {
     for (const automation of this.#automations) {
       if (!automationOwner()) return
       // Another computer may have taken the work over since the last heartbeat, and both would buy the same goods.
-      // oxlint-disable-next-line no-await-in-loop -- one after the other
       await heartbeat()
       if (!automationOwner()) return
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one after the other
         await automation.run()
       } catch (error) {
         const { failure } = automation

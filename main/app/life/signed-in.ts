@@ -119,7 +119,6 @@ export class SignedInLife {
     for (const member of this.#members) {
       // These are not the stores of whoever has signed in since.
       if (term !== this.#term) return
-      // oxlint-disable-next-line no-await-in-loop -- in their order
       if (lease.standing() === 'owner') await member.resume?.(stores)
     }
     if (checkLogins && term === this.#term) await this.deps.checkLogins()

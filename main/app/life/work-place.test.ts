@@ -74,9 +74,7 @@ test('the seller hears once when the work has stood still for half an hour becau
   const { clock, state, lease, place, titles } = await computer({ owner: true })
   const minutes = async (count: number) => {
     for (let minute = 0; minute < count; minute++) {
-      // oxlint-disable-next-line no-await-in-loop
       await clock.advance(MINUTE)
-      // oxlint-disable-next-line no-await-in-loop
       await place.look()
     }
   }

@@ -166,7 +166,6 @@ test('tells of a restart by itself when the new version runs, once', async () =>
   old.updates.stop()
   for (const told of [['app-update-auto:2.0.0'], []]) {
     const updated = installed({ version: '2.0.0', found: 'nothing' })
-    // oxlint-disable-next-line no-await-in-loop
     await updated.clock.advance(MINUTE)
     expect(updated.notices).toEqual(told)
     updated.updates.stop()
@@ -205,7 +204,6 @@ test('an update that the maker asks for is installed as soon as it is there; els
 
   for (const found of ['nothing', new Error('offline')] as const) {
     const { updates, tell, installs } = installed({ found })
-    // oxlint-disable-next-line no-await-in-loop
     await updates.forceCheck()
     tell({ kind: 'available', version: '2.0.0' })
     tell({ kind: 'downloaded', version: '2.0.0' })

@@ -44,7 +44,6 @@ test('the place of the window is kept once it stands still, and when it closes',
   place.rememberWindowState(window)
   for (let x = 1; x <= 10; x++) {
     tell('move', { x })
-    // oxlint-disable-next-line no-await-in-loop -- a drag
     await clock.advance(20)
   }
   expect(saved()).toBeUndefined()

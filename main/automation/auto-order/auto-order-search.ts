@@ -61,10 +61,8 @@ export class AutoOrderSearch {
       // A later time was written before the clock was set back.
       const mustWait = recheckAt > now && recheckAt <= now + SETTLED_RECHECK
       if ((open.length === 0 && !settled) || mustWait) continue
-      // oxlint-disable-next-line no-await-in-loop -- one after the other
       if (!(await turn())) break
       handled.add(orderKey(row))
-      // oxlint-disable-next-line no-await-in-loop
       await this.#find(ordering, row, open)
       const after = journal.get(orderKey(row))
       const isLong = open.length > 0 && now - row.at > PATIENCE

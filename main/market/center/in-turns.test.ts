@@ -13,7 +13,6 @@ test('a person who needs the account waits for one part of long work only', asyn
     governor.run('toss', 'inquiry', 'reading', async () => {
       for (let chat = chats[0]; chat !== undefined; chat = chats[0]) {
         if (!mayGoOn(governor.isWanted())) return false
-        // oxlint-disable-next-line no-await-in-loop -- one after another
         await clock.sleep(SECOND)
         done.push(chat)
         chats.shift()

@@ -20,7 +20,6 @@ export async function inTurns(clock: Pick<Clock, 'now'>, turn: (mayGoOn: MayGoOn
       begun = clock.now()
       return true
     }
-    // oxlint-disable-next-line no-await-in-loop -- one turn after another
     isAll = await turn(mayGoOn)
   }
 }

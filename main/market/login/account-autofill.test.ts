@@ -25,7 +25,6 @@ test('a hidden login is sent once, although the page changes its address while i
   const autofill = new AccountAutofill({ clock, page, form, credential, run })
   for (const wait of [200, 5000]) {
     autofill.fill()
-    // oxlint-disable-next-line no-await-in-loop -- one address after another
     await clock.advance(wait)
   }
   expect(click).toHaveBeenCalledTimes(1)

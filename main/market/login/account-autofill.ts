@@ -45,9 +45,7 @@ export class AccountAutofill {
 
   async #work(signal: AbortSignal) {
     for (let left = TRIES; left > 0; left--) {
-      // oxlint-disable-next-line no-await-in-loop -- one try after another
       if (await this.#try()) return
-      // oxlint-disable-next-line no-await-in-loop
       await this.options.clock.sleep(RETRY_MS, signal)
     }
   }

@@ -217,11 +217,8 @@ test('a failed login is not tried again because the store could not be read in b
   ready.add('c')
   for (const state of ['logged-out', 'error', 'skipped', 'logged-out'] as const) {
     collected.c = state
-    // oxlint-disable-next-line no-await-in-loop -- one collection after another
     await logins.check('collector')
-    // oxlint-disable-next-line no-await-in-loop
     await end('logged-out')
-    // oxlint-disable-next-line no-await-in-loop
     await clock.advance(2 * HOUR)
   }
   expect([opened, noticed()]).toEqual([['c'], ['login-required:naver:2:0']])
@@ -236,13 +233,9 @@ test('a failed login is not tried again because of what was collected before the
   states.c = 'logged-out'
   for (const trigger of ['wake', 'tick', 'wake'] as const) {
     const checked = logins.check(trigger)
-    // oxlint-disable-next-line no-await-in-loop -- one check after another
     await clock.advance(0)
-    // oxlint-disable-next-line no-await-in-loop
     await end('logged-out')
-    // oxlint-disable-next-line no-await-in-loop
     await checked
-    // oxlint-disable-next-line no-await-in-loop
     await clock.advance(2 * HOUR)
   }
   expect([opened, noticed()]).toEqual([['c'], [`login-required:naver:2:${MINUTE}`]])
@@ -416,14 +409,10 @@ test('a login that has sent nothing is tried again, at growing distances, and no
   market.isPaused = true
   for (let minute = 0; minute < 60; minute++) {
     const ticked = logins.check('tick')
-    // oxlint-disable-next-line no-await-in-loop -- minute after minute
     await clock.advance(0)
     if (opened.splice(0).length > 0) tries.push(minute)
-    // oxlint-disable-next-line no-await-in-loop
     await end('error', true)
-    // oxlint-disable-next-line no-await-in-loop
     await ticked
-    // oxlint-disable-next-line no-await-in-loop
     await clock.advance(MINUTE)
     market.isPaused = minute < 2
   }
@@ -456,14 +445,10 @@ test('what a person has logged in is renewed by itself again, however lately tha
   for (const _ of [1, 2]) {
     collected.c = 'logged-out'
     const ticked = logins.check('tick')
-    // oxlint-disable-next-line no-await-in-loop -- one login after another
     await clock.advance(0)
-    // oxlint-disable-next-line no-await-in-loop
     await end('logged-out')
-    // oxlint-disable-next-line no-await-in-loop
     await ticked
     logins.releaseAuto(['c'])
-    // oxlint-disable-next-line no-await-in-loop
     await clock.advance(5 * MINUTE)
   }
   expect(opened).toEqual(['c', 'c'])

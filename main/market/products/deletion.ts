@@ -99,7 +99,6 @@ export const productsByNumber = (
   deletion.withCenter(storeId, async ({ accountId, run }) => {
     const found: DeleteProductRow[] = []
     for (const batch of batches(channelNos, LOOKUP)) {
-      // oxlint-disable-next-line no-await-in-loop -- one batch after another
       found.push(...(await run((port) => port.findByChannelNos(batch))))
     }
     return found.filter((row) => row.accountId === accountId && row.status !== 'DELETE')

@@ -49,7 +49,7 @@ export async function chooseFromPool(
       ? randomProducts(api, Math.ceil((need - chosen.length) * EXTRA))
       : productsByIds(api, ids)
   const isNew = ({ productId }: PreparedProduct) => !seen.has(productId) && Boolean(seen.add(productId))
-  /* oxlint-disable no-await-in-loop -- each round asks for what the one before did not bring */
+  // Each round asks for what the one before did not bring.
   for (let round = 0; round < (ids ? 1 : MOST_ROUNDS) && chosen.length < need; round++) {
     const pooled = await fromPool()
     const known = new Set(pooled.map(({ productId }) => productId))
@@ -67,7 +67,6 @@ export async function chooseFromPool(
       else preparation.result.excluded.push(leftOut(product, reason))
     }
   }
-  /* oxlint-enable no-await-in-loop */
   return chosen
 }
 
@@ -86,7 +85,6 @@ export async function randomProducts(
 ): Promise<PreparedProduct[]> {
   const products: PreparedProduct[] = []
   for (let left = count; left > 0; left -= LOOKUP) {
-    // oxlint-disable-next-line no-await-in-loop -- little by little
     products.push(...(await api.randomProducts(Math.min(left, LOOKUP))).items)
   }
   return products
@@ -99,7 +97,6 @@ export async function productsByIds(
 ): Promise<PreparedProduct[]> {
   const products: PreparedProduct[] = []
   for (let first = 0; first < ids.length; first += LOOKUP) {
-    // oxlint-disable-next-line no-await-in-loop -- little by little
     products.push(...(await api.productsByIds(ids.slice(first, first + LOOKUP))).items)
   }
   return products

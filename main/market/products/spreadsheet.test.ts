@@ -41,7 +41,6 @@ test('a store whose file has failed is left alone for six hours, but not when it
   const late = new MarketLaneTimeoutError('smartstore', '', undefined, 10 * MINUTE)
   const away = new CodedError('OTHER_STORE_CHOSEN', '')
   for (const error of [lost, paused, late, away]) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await expect(reads.tryExcel('a', () => Promise.reject(error))).rejects.toBe(error)
   }
   await expect(reads.tryExcel('a', () => Promise.reject(new Error('broken')))).resolves.toBeUndefined()
@@ -77,7 +76,6 @@ test('a file is fetched from its own hosts only, also after a redirect', async (
   await expect(get('https://files.example/moved')).rejects.toThrow('예상과 다릅니다(evil.example)')
   expect(download).toHaveBeenCalledTimes(2)
   for (const url of ['http://files.example/', 'https://notfiles.example/', 'files']) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await expect(get(url)).rejects.toMatchObject({ cls: 'drift' })
   }
   expect(download).toHaveBeenCalledTimes(2)

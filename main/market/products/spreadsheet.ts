@@ -32,10 +32,8 @@ export async function untilExported<Answer>(
   let waited = 0
   for (let poll = 1; waited < EXCEL_MAX_WAIT_MS; poll++) {
     const wait = excelPollDelay(poll)
-    // oxlint-disable-next-line no-await-in-loop -- one question after another
     await clock.sleep(wait)
     waited += wait
-    // oxlint-disable-next-line no-await-in-loop
     const answer = await ask()
     if (answer !== undefined) return answer
   }
@@ -161,7 +159,6 @@ export async function downloadSignedFile(
   }
   let url = checked(address)
   for (let redirects = 0; ; redirects++) {
-    // oxlint-disable-next-line no-await-in-loop -- each answer names the next address
     const answer = await http
       .download(url.href, { timeoutMs: DOWNLOAD_MS, maxBytes: EXCEL_MAX_FILE_BYTES })
       .catch((error: unknown) => {

@@ -23,7 +23,6 @@ export class WakeRecovery {
     const { clock, online, reconnect } = this.deps
     for (let waited = 0; !online(); waited += NETWORK_LOOK_MS) {
       if (waited >= NETWORK_LIMIT_MS) return
-      // oxlint-disable-next-line no-await-in-loop
       await clock.sleep(NETWORK_LOOK_MS)
     }
     await clock.sleep(NETWORK_SETTLES_MS)

@@ -178,7 +178,6 @@ export class MarketGovernor extends MarketAccess {
 
   async #giveWay({ leases }: LaneContext) {
     for (const [market, lease] of leases) {
-      // oxlint-disable-next-line no-await-in-loop -- one lane after another, as they were taken
       await this.#lanes[market].yield(lease, LANE_WAIT_LIMIT_MS)
     }
   }

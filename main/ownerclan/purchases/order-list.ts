@@ -100,7 +100,6 @@ class OrderLists {
       const end = this.#borders.find((border) => border > start && border < to) ?? to
       let part
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one part after another
         part = await readPart(send, start, end)
       } catch (error) {
         if (start === from) throw error
@@ -127,7 +126,6 @@ async function readPart(send: Send, from: number, to: number): Promise<OrderList
   for (let page = 1; page <= MAX_PAGES; page++) {
     let answer: unknown
     try {
-      // oxlint-disable-next-line no-await-in-loop -- each page names the next
       answer = await send(pageOf(from, to, { after, pages: true }))
     } catch (error) {
       if (page === 1) throw error

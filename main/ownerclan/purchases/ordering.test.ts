@@ -148,7 +148,6 @@ test('a purchase is made although the supplier is slow and others ask it all the
   api.fail(LIST, { change: () => void (time.late += MINUTE) })
   const collection = { isOver: false }
   const collecting = async () => {
-    // oxlint-disable-next-line no-await-in-loop -- one request after another
     while (!collection.isOver) await client.findOrders(token, 0, Date.now())
   }
   const others = [collecting(), collecting()]

@@ -89,9 +89,7 @@ export class CatalogUpkeep {
     const { catalog, automationOwner } = this.deps
     for (const store of stores) {
       if (!automationOwner()) return false
-      // oxlint-disable-next-line no-await-in-loop -- one store after another
       if (catalog.isBuilt(store.storeId) || (await this.#blocked(store.storeId))) continue
-      // oxlint-disable-next-line no-await-in-loop
       await this.#run('build', store)
     }
     return true
@@ -106,14 +104,12 @@ export class CatalogUpkeep {
       const { storeId } = store
       if (served.has(marketOf(store)) || !this.#isDue(storeId, night)) continue
       if (!automationOwner()) return
-      // oxlint-disable-next-line no-await-in-loop -- one store after another
       const reason = await this.#blocked(storeId)
       if (reason) {
         this.#logDeferred(store, blockedTexts[reason])
         continue
       }
       served.add(marketOf(store))
-      // oxlint-disable-next-line no-await-in-loop
       await this.#run('reconcile', store)
     }
   }

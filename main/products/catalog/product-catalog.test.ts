@@ -69,7 +69,6 @@ test('what is registered and deleted during a scan stays so', async () => {
       catalog.removeKey('shop', 'WAAAA03')
       return [scanned('1'), scanned('2'), scanned('3')]
     })
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await catalog[work]('shop')
     expect(catalog.productIds('shop')).toEqual(new Set(['1', '9']))
   }
@@ -122,7 +121,6 @@ test('a list that suddenly lacks many products is believed only when the marketp
     all.map(({ id, channelNos }) => ({ id, channelNos, code: 'WAAAA' })),
   ]) {
     lists(...list)
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await expect(catalog.reconcile('shop')).rejects.toThrow('1개가 그대로 있습니다')
   }
   expect(productsByNumber.mock.calls.every(([, numbers]) => numbers.length <= 20)).toBe(true)

@@ -184,7 +184,6 @@ export class ProductCatalog implements RegisteredProducts {
       let ids = new Set<string>()
       for (let first = 0; first < rows.length; first += SLICE) {
         for (const row of rows.slice(first, first + SLICE)) if (addScanned(items, row)) ids.add(row.id)
-        // oxlint-disable-next-line no-await-in-loop
         await this.#pause()
       }
       const editAgain = () => {
@@ -205,7 +204,6 @@ export class ProductCatalog implements RegisteredProducts {
       // Before the catalog is saved: if the application ends now, the next check finds them again.
       for (const itemKey of itemKeys) {
         this.#added.emit({ storeId, itemKey })
-        // oxlint-disable-next-line no-await-in-loop -- each is written down
         await this.#pause()
       }
       await this.#save(storeId)
@@ -302,7 +300,6 @@ export class ProductCatalog implements RegisteredProducts {
   /** Takes several steps, because a catalog may be large. A change on the way makes it begin again. */
   async #write(storeId: string) {
     while (this.#unsaved.has(storeId)) {
-      // oxlint-disable-next-line no-await-in-loop
       await this.#pause()
       this.#unsaved.delete(storeId)
       const catalog = this.#catalogs.get(storeId)
@@ -310,7 +307,6 @@ export class ProductCatalog implements RegisteredProducts {
       const parts: Buffer[] = []
       for (const part of catalogText(catalog)) {
         parts.push(Buffer.from(part))
-        // oxlint-disable-next-line no-await-in-loop
         await this.#pause()
         if (this.#unsaved.has(storeId)) break
       }

@@ -59,13 +59,10 @@ export async function executeDeletion(options: ExecutionOptions): Promise<Deleti
     if (stop === undefined) {
       const sentBefore = result.deleted.length + result.failed.length + result.uncertain.length > 0
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one batch after another
         const sent = await session((port, history) =>
           sendBatch({ port, history, chunk, result, accountId: options.accountId, keep: options.keep }),
         )
-        // oxlint-disable-next-line no-await-in-loop
         stop = typeof sent === 'string' ? sent : await settle(sent, options, result)
-        // oxlint-disable-next-line no-await-in-loop
         if (stop === UNKNOWN_START) result.kept = await keptOf(chunk, options, result)
       } catch (error) {
         if (!sentBefore) throw error
@@ -212,10 +209,8 @@ async function lastProgress({
   let last: DeletionJob | undefined
   let failures = 0
   for (let poll = 0; clock.now() < deadline && !last?.completed && failures < MOST_FAILED_POLLS; poll++) {
-    // oxlint-disable-next-line no-await-in-loop -- one question after another
     await clock.sleep((poll < 3 ? 1 : poll < 6 ? 3 : 5) * SECOND)
     try {
-      // oxlint-disable-next-line no-await-in-loop
       last = (await probe((port) => port.progress())) ?? last
       failures = 0
     } catch {

@@ -64,7 +64,7 @@ class CandidateScan {
     let page = Math.ceil(total / pageSize) - 1
     while (page >= 0 && this.found.length < most) {
       try {
-        // oxlint-disable-next-line no-await-in-loop -- the next page is often not needed
+        // The next page is often not needed.
         const { rows } = await port.products(statuses, page, pageSize)
         assertOwn(rows, accountId)
         this.#examine(rows, most)

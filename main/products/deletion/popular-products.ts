@@ -60,7 +60,6 @@ async function mostVisited(
 ): Promise<string[]> {
   const totals = new Map<string, number>()
   for (const window of windows) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     for (const row of await visits(window).catch(explain)) {
       if (row.visits > 0) {
         totals.set(row.channelProductNo, (totals.get(row.channelProductNo) ?? 0) + row.visits)

@@ -49,7 +49,6 @@ export class SalesHistory {
     const file = stateFileOf(this.deps.folder, storeId)
     let history = resumableHistory(this.#load(file), accountId, startedAt)
     for (const window of historyWindows(history, startedAt)) {
-      // oxlint-disable-next-line no-await-in-loop -- one after another
       const orders = await port.orders(window)
       history = mergeSoldWindow(history, { ...window, accountId, startedAt, orders })
       // What can't be written is read again next time, so the rest is read at once.

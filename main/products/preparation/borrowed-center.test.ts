@@ -26,7 +26,6 @@ beforeEach(() => {
   prepareOwnerclanCodes.mockReset().mockImplementation(async (codes, context) => {
     context.progress(1, 2)
     for (const productId of codes) {
-      // oxlint-disable-next-line no-await-in-loop
       await context.register([preparedProduct({ productId })])
     }
   })

@@ -45,7 +45,6 @@ export function prepareInBorrowedCenter(deps: BorrowedCenterDeps): PrepareProduc
 async function loggedInStore({ listStores, checkStatus }: BorrowedCenterDeps): Promise<Store | undefined> {
   for (const store of await listStores()) {
     if (!isOurs(store) || marketOf(store) !== 'naver') continue
-    // oxlint-disable-next-line no-await-in-loop -- one will do
     if ((await checkStatus(store.storeId)).state === 'logged-in') return store
   }
   return undefined

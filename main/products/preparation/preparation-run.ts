@@ -85,13 +85,11 @@ export class PreparationRun {
     const work = async () => {
       for (const productId of waiting) {
         if (this.#stop.reason || this.#failure) return
-        /* oxlint-disable no-await-in-loop -- each worker prepares one product at a time */
         const product = await this.#prepareOne(products, productId)
         this.context.progress(++finished, missing.length)
         if (product === undefined) continue
         this.#ready.push(product)
         await this.#handOver()
-        /* oxlint-enable no-await-in-loop */
       }
     }
     return Promise.allSettled(Array.from({ length: WORKERS }, work))
@@ -148,7 +146,6 @@ export class PreparationRun {
     const work = async () => {
       await earlier
       while (!this.#stop.reason && this.#ready.length >= least) {
-        // oxlint-disable-next-line no-await-in-loop -- one group after another
         await this.#register(this.#ready.splice(0, GROUP))
       }
     }

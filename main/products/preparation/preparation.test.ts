@@ -182,7 +182,6 @@ test('a product that fails three times is given up, and a person can ask for it 
   backend.site.fail('POST /products', failures.forbidden)
   const reasons: string[] = []
   for (const resume of [false, true, true, false]) {
-    // oxlint-disable-next-line no-await-in-loop -- one run after another
     const { failed } = await prepare(['WQ00001'], { resume })
     reasons.push(failed[0]?.reason.split(' — ')[1] ?? '')
   }

@@ -51,11 +51,9 @@ export class ProductHold {
       let goOn = await productOperations.pauseChanges(storeId)
       while (productOperations.centerProductOperation(storeId) !== undefined) {
         goOn()
-        /* oxlint-disable no-await-in-loop -- it polls */
         await clock.sleep(POLL_MS)
         await mayGoOn()
         goOn = await productOperations.pauseChanges(storeId)
-        /* oxlint-enable no-await-in-loop */
       }
       this.take()
       goOn()

@@ -169,7 +169,6 @@ test('a named product that was not to blame has three tries', async () => {
   await registration.registerProducts(storeId, { ids: ['W000001'] })
   for (const left of [1, 0]) {
     expect(kept()).toEqual(['W000001'])
-    // oxlint-disable-next-line no-await-in-loop -- one try after another
     await registration.registerProducts(storeId, { ids: kept() }, { resumePreparation: true })
     expect(kept()).toHaveLength(left)
   }

@@ -218,7 +218,7 @@ export class NaverAccounts {
   ): Promise<NaverAccountView[]> {
     const done = new Set<string>()
     for (const slot of this.slots.all) {
-      // oxlint-disable-next-line no-await-in-loop -- the center sees one request at a time
+      // The center sees one request at a time.
       if (this.slots.has(slot)) await this.checkSlot(slot, { force: true })
       done.add(slot.slotId)
       checked(this.#accountViews().filter((_, index) => done.has(this.slots.all[index]?.slotId ?? '')))
@@ -389,7 +389,6 @@ export class NaverAccounts {
         (other) => other.slotId !== slot.slotId && holdSameAccount(other, { channelHashes }),
       )
       if (!isShorter && !isDouble) return channels
-      // oxlint-disable-next-line no-await-in-loop -- one answer after the other
       const next = await this.#readChannels(slot, login)
       if (hashesOf(next).join() === channelHashes.join()) return next
       channels = next

@@ -90,7 +90,7 @@ export class NaverPartition {
   }
 
   async #written() {
-    // oxlint-disable-next-line no-await-in-loop -- one write may have led to another
+    // One write may have led to another.
     while (this.#writes.size > 0) await Promise.all(this.#writes)
   }
 }

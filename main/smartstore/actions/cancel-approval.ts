@@ -17,7 +17,7 @@ export async function approveCancellations(
 ): Promise<boolean> {
   const good: string[] = []
   for (const productOrderNo of productOrderNos) {
-    // oxlint-disable-next-line no-await-in-loop -- the center checks one line at a time
+    // The center checks one line at a time.
     const refusal = await refusalOf(request, productOrderNo)
     if (refusal === undefined) good.push(productOrderNo)
     else refuse(refusal)

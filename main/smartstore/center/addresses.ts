@@ -109,9 +109,8 @@ export class NaverAddresses {
     const { id: told } = recordOf(answer)
     let added: Record<string, unknown>[] = []
     for (const wait of LOOKS_MS) {
-      // oxlint-disable-next-line no-await-in-loop -- one look after another
       if (wait > 0) await this.deps.clock.sleep(wait)
-      // oxlint-disable-next-line no-await-in-loop -- a look that fails must not read as if nothing had been added
+      // A look that fails must not read as if nothing had been added.
       const listed = await listNaverAddressRaw(request, accountNo).catch(() => [])
       added = listed.filter(({ id }) => !known.has(id) || id === told)
       if (added.length > 0) break
@@ -203,7 +202,6 @@ async function listNaverAddressRaw(request: CenterRequest, accountNo: unknown) {
       excludeLogisticsCenterYn: 'true',
       excludeOverseaYn: 'true',
     })
-    // oxlint-disable-next-line no-await-in-loop -- each page tells whether there is another
     const answer = await request(`/api/addressbook?${query}`)
     const { content, last, totalPages } = recordOf(answer)
     const records = recordsIn(Array.isArray(answer) ? answer : content)

@@ -204,7 +204,6 @@ test('a session of the center that has just ended costs no work, and is renewed 
       end()
       // A session ends after minutes without work. By then the store is chosen anew.
       setup.accounts.countOpening(slotOf(living))
-      // oxlint-disable-next-line no-await-in-loop -- one batch after the other
       expect(await run(merchant)).toBe(merchantOf(living))
     }
   })

@@ -382,7 +382,6 @@ test('a tracking number that was corrected in the center shows with the next col
   const sent = setup.orders.of(camping.accountId ?? '')[500]!
   for (const invoiceNo of ['680000000001', '680000000002']) {
     Object.assign(sent, { status: 'DELIVERED', claim: undefined, invoiceNo })
-    // oxlint-disable-next-line no-await-in-loop -- one collection after another
     const [result] = await collect([camping])
     expect(result!.orders[500]?.invoiceNo).toBe(invoiceNo)
   }

@@ -67,7 +67,7 @@ export class SmartstoreOrders implements MarketOrders {
   async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
     for (const store of stores) {
       if (run.signal.aborted) break
-      // oxlint-disable-next-line no-await-in-loop -- the account works for one store at a time
+      // The account works for one store at a time.
       run.finished(this.#result(store, await this.#collect(store, run)))
     }
   }

@@ -61,7 +61,6 @@ export class InquiryReading {
       if (this.#found.has(key)) continue
       if (!mayGoOn(page.isWanted)) return false
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one request after another
         this.#add(key, listed, await this.#more(page, key, listed))
         this.#unread.read()
       } catch (error) {
@@ -101,7 +100,6 @@ export class InquiryReading {
         size: '100',
         totalCount: '0',
       })
-      // oxlint-disable-next-line no-await-in-loop -- one page after another
       const { contents, totalPages, last } = recordIn(await ask(page, place), '상품문의 응답 형식 오류')
       const rows = rowsIn(contents, '상품문의 응답 형식 오류')
       isLast = last === true || number + 1 >= Number(totalPages)
@@ -128,7 +126,6 @@ export class InquiryReading {
         orderDir: '',
         'paging.current': String(number),
       }
-      // oxlint-disable-next-line no-await-in-loop -- one page after another
       const list = recordIn(await ask(page, customerList, { form }))
       const rows = rowsIn(list.htReturnValue, '고객문의 응답 형식 오류')
       const [total, perPage] = [Number(list.totalCount), Number(list.rowsPerPage)]

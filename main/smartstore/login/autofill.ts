@@ -94,10 +94,8 @@ export class LoginAutofill {
   /** Repeats the attempt until it succeeds, because forms appear some time after the page has loaded. */
   async #retry<Answer>(signal: AbortSignal, attempt: () => Promise<Answer | undefined>) {
     for (let left = TRIES; left > 0; left--) {
-      // oxlint-disable-next-line no-await-in-loop -- one try after another
       const answer = await attempt()
       if (answer !== undefined || left === 1) return answer
-      // oxlint-disable-next-line no-await-in-loop
       await this.options.clock.sleep(RETRY_MS, signal)
     }
     return undefined

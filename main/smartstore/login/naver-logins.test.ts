@@ -206,7 +206,6 @@ test('stores that have lost their login get one window for their account, in its
   await Promise.all(logins)
   const { slotId } = session.slots.get(home.storeId)!
   for (const { storeId } of [living, home]) {
-    // oxlint-disable-next-line no-await-in-loop
     await session.logout(storeId)
   }
 
@@ -289,7 +288,6 @@ test('a logout takes with it whoever has just logged in instead', async () => {
   expect(await session.logout(living.storeId)).toEqual({ state: 'logged-out' })
   expect(await login).toMatchObject({ state: 'wrong-account' })
   for (const { storeId } of [living, home]) {
-    // oxlint-disable-next-line no-await-in-loop
     expect(await session.checkStatus(storeId)).toEqual({ state: 'logged-out' })
   }
   expect(await cookies.list()).toEqual([])
@@ -327,11 +325,8 @@ test('an account is added, found again, and leaves no trace when nobody logs in'
   silent()
 
   for (const alreadyLoggedIn of [false, true]) {
-    // oxlint-disable-next-line no-await-in-loop -- the second time after the first
     const added = session.loginNewAccount()
-    // oxlint-disable-next-line no-await-in-loop
     await logInByHand(windows.at(-1)!, hanaNaver)
-    // oxlint-disable-next-line no-await-in-loop
     expect(await added).toMatchObject({
       alreadyLoggedIn,
       channels: [{ registeredStoreId: living.storeId }, { registeredStoreId: camping.storeId }],
@@ -365,9 +360,7 @@ test('what a person does in the open center stays with the store that it shows',
   // The center has a list of the account's stores of its own.
   await page.run(channel.call('switchPage', living.naverAccountId))
   for (const { storeId } of [living, camping]) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await hidden.work(storeId, job, async () => {})
-    // oxlint-disable-next-line no-await-in-loop
     expect(await page.run(chosen)).toBe(living.title)
   }
 
@@ -386,9 +379,7 @@ test('what a person does in the open center stays with the store that it shows',
   for (const renew of [check, work, logInAgain]) {
     center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })
     session.invalidateLoginChecks()
-    // oxlint-disable-next-line no-await-in-loop
     await renew()
-    // oxlint-disable-next-line no-await-in-loop
     await expect.poll(() => page.run(chosen)).toBe(camping.title)
   }
 
@@ -410,7 +401,6 @@ test('shows the center for the store that was asked for last, and waits for othe
     `${url}\n`,
     'https://sell.smartstore.naver.com.evil.example/#/products/origin-list',
   ]) {
-    // oxlint-disable-next-line no-await-in-loop
     await expect(session.openInCenter(living.storeId, { url: refused })).rejects.toMatchObject({
       code: 'CHANNEL_SWITCH_FAILED',
     })

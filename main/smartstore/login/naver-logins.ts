@@ -142,7 +142,6 @@ export class NaverLogins {
       // One of the checks may have found the store's account.
       if (slots.get(storeId)) break
       if (!isFree(slot)) continue
-      // oxlint-disable-next-line no-await-in-loop -- the first that is free
       const { state } = await accounts.checkSlot(slot, { force: true })
       // Another store of the account may have got a window meanwhile.
       const present = this.#windowFor(storeId)

@@ -47,7 +47,6 @@ export function smartstoreScan({ clock, withCenterSession, pollMs }: ScanOptions
 async function listedProducts(center: CenterWorkContext): Promise<ScannedProduct[]> {
   const found = new Map<string, ScannedProduct>()
   for (const status of PRODUCT_STATUSES) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     for (const [id, product] of await productsIn(status, center)) found.set(id, product)
   }
   return [...found.values()]
@@ -60,7 +59,6 @@ async function listedProducts(center: CenterWorkContext): Promise<ScannedProduct
 async function productsIn(status: ProductStatus, center: CenterWorkContext) {
   let reading = await readStatus(status, center)
   for (let count = 1; reading.shrunk && count < MOST_READINGS; count++) {
-    // oxlint-disable-next-line no-await-in-loop
     reading = await readStatus(status, center)
   }
   const { found, shrunk, read, total } = reading
@@ -77,7 +75,6 @@ async function readStatus(status: ProductStatus, { accountId, run }: CenterWorkC
   let first: number | undefined
   for (let number = 0; ; number++) {
     const search = { productStatusTypes: [status], page: number, size: PAGE_SIZE }
-    // oxlint-disable-next-line no-await-in-loop -- one page after another
     const { total, rows } = await run(async (page) => {
       const answer = await page.centerCall(products.call('searchProducts', search))
       // Another store may have no products of this status at all.

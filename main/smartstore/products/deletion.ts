@@ -48,7 +48,6 @@ export function deletePort(
       const orders: SoldOrder[] = []
       for (let firstPage = 1; firstPage <= MOST_PAGES; firstPage += PAGES_PER_SCRIPT) {
         const question = { query: ordersQuery, from, to, firstPage, pages: PAGES_PER_SCRIPT, merchantNo }
-        // oxlint-disable-next-line no-await-in-loop -- one after another
         const answer = await page.centerCall(soldOrders.call('readSoldOrders', question), {
           limitMs: 3 * MINUTE,
         })

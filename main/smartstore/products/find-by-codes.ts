@@ -18,7 +18,6 @@ export async function findByCodes(
   const rows: ListedProduct[] = []
   for (let first = 0; first < itemKeys.length; first += CHUNK) {
     const codes = new Set(itemKeys.slice(first, first + CHUNK).map(sellerCode))
-    // oxlint-disable-next-line no-await-in-loop -- one request after another
     const found = await page.centerCall(forms.call('findByCodes', [...codes]))
     const isMeant = (row: ListedProduct) =>
       row.accountId === accountId && row.status !== 'DELETE' && codes.has(row.sellerManagementCode ?? '')

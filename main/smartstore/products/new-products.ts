@@ -33,15 +33,13 @@ export async function deleteNewlyRegisteredProducts({
     if (chunk.some((row) => row.accountId !== accountId || row.status !== 'SUSPENSION' || !isNew(row))) {
       throw new Error('판매중지 교체 대상이 올바르지 않습니다.')
     }
-    // oxlint-disable-next-line no-await-in-loop -- the center changes one batch at a time
+    // The center changes one batch at a time.
     await run((page) => deletePort(page).startDelete(chunk.map(({ id }) => id)))
     const sentAt = clock.now()
-    // oxlint-disable-next-line no-await-in-loop
     while (!(await run((page) => deletePort(page).progress()))?.completed) {
       if (clock.now() - sentAt >= LIMIT_MS) {
         throw new CodedError('DELETE_TIMEOUT', '판매중지 상품 삭제 확인 시간 초과', { cls: 'upstream' })
       }
-      // oxlint-disable-next-line no-await-in-loop
       await clock.sleep(POLL_MS)
     }
     // One without a channel number cannot be looked up again.
@@ -51,14 +49,12 @@ export async function deleteNewlyRegisteredProducts({
       const listed = await run((page) => deletePort(page).findByChannelNos(channelNos))
       return new Set(listed.filter(({ status }) => status !== 'DELETE').map(({ id }) => id))
     }
-    /* oxlint-disable no-await-in-loop */
     let kept = await remaining()
     if (kept.size > 0) {
       // The center's list may be a moment behind.
       await clock.sleep(POLL_MS)
       kept = await remaining()
     }
-    /* oxlint-enable no-await-in-loop */
     deleted.push(...findable.map(({ id }) => id).filter((id) => !kept.has(id)))
   }
   return deleted

@@ -192,7 +192,6 @@ test('a product gets options, also when the answer to that is lost', async () =>
   for (const failure of [undefined, { carriedOut: true, status: 502 }]) {
     const product = add()
     if (failure) setup.center.fail(SAVE, failure)
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     const result = await edits.sync(storeId, String(product.id), twoColours, {})
     expect(result).toMatchObject({ changed: true, converted: '단품 → 옵션 2개(빨강, 초록)' })
     expect(stocks(product)).toEqual([3, 1])

@@ -41,7 +41,7 @@ export class SmartstoreProductEdits implements ProductEdits {
       const keys = [...new Set(itemKeys)]
       for (let first = 0; first < keys.length; first += CHUNK) {
         const chunk = keys.slice(first, first + CHUNK)
-        // oxlint-disable-next-line no-await-in-loop -- other work may run between two batches
+        // Other work may run between two batches.
         for (const row of await run((page) => findByCodes(page, accountId, chunk))) {
           const itemKey = productIdFromSellerCode(row.sellerManagementCode)
           if (itemKey !== undefined) found.set(itemKey, [...(found.get(itemKey) ?? []), row])

@@ -49,7 +49,6 @@ export async function exportedProducts(
   const products: ScannedProduct[] = []
   while (products.length < outcome.products) {
     // This sends no request, so it need not wait for the marketplace's pace.
-    // oxlint-disable-next-line no-await-in-loop -- one part after another
     const part = await page.page.run(productExport.call('takeProducts', SLICE))
     if (part.length === 0) throw new Error('센터 페이지가 읽은 상품 목록을 잃었습니다.')
     for (const { channelNo, ...known } of part) {

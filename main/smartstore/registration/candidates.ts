@@ -58,9 +58,8 @@ export class Candidates {
     const selected: SelectedCandidate[] = []
     for (let round = 0; round < MOST_ROUNDS && selected.length < need; round++) {
       const missing = need - selected.length
-      // oxlint-disable-next-line no-await-in-loop -- each round asks for what the one before did not bring
+      // Each round asks for what the one before did not bring.
       const products = await randomProducts(this.options.api, Math.ceil(missing * EXTRA))
-      // oxlint-disable-next-line no-await-in-loop
       selected.push(...(await this.among(products, missing, excluded, pause)))
     }
     return selected
@@ -90,7 +89,6 @@ export class Candidates {
         const product = fresh[next++]
         if (product === undefined) return
         const present = left.get(product.productId)
-        // oxlint-disable-next-line no-await-in-loop -- one request after another
         const result = present ? { ok: false as const, reason: present } : await this.#rowOf(port, product)
         if (result.ok) selected.push({ product, row: result.row })
         else {
@@ -102,10 +100,8 @@ export class Candidates {
     }
     const isOpen = () => next < fresh.length && selected.length < need
     while (isOpen()) {
-      /* oxlint-disable no-await-in-loop -- one batch after another */
       await this.options.center.run(choose)
       if (isOpen()) await pause()
-      /* oxlint-enable no-await-in-loop */
     }
     return selected
   }
@@ -135,7 +131,6 @@ export class Candidates {
     const missing = itemKeys.filter((itemKey) => !present.has(itemKey))
     const numbers = numbersOf(catalog, store.storeId, missing)
     for (const some of batches([...numbers.keys()], LOOKUP)) {
-      // oxlint-disable-next-line no-await-in-loop -- one request after another
       for (const { channelNos, status } of await port.findByChannelNos(some)) {
         if (status === 'DELETE') continue
         for (const number of channelNos) present.set(numbers.get(number) ?? '', REGISTERED)

@@ -46,7 +46,7 @@ export class EnrichProducts {
       const options = { drop, document, addresses }
       const body = applyEnrichment(form, item.originProductNo, item.enrichment, attributes, options)
       try {
-        // oxlint-disable-next-line no-await-in-loop -- each refusal says what the next try leaves out
+        // Each refusal says what the next try leaves out.
         await port.save(body)
         item.enriched = true
       } catch (error) {

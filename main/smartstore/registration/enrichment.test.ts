@@ -207,7 +207,6 @@ test.each<[number, Error]>([
       Array.from({ length }, (_, index) => queued(index)),
     )
     readForm.mockRejectedValue(error)
-    // oxlint-disable-next-line no-await-in-loop -- hour after hour
     for (let hour = 0; hour < 24; hour++) await pass()
     expect(enrichments.pending(storeId)).toBe(length)
     readForm.mockImplementation(async (number) => formOf(number))

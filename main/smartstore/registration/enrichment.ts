@@ -270,12 +270,10 @@ export class ProductEnrichments {
           for (let left = BATCH; left > 0 && !isOver() && !isChanging(); left--) {
             const item = waiting.shift()
             if (item === undefined) return
-            // oxlint-disable-next-line no-await-in-loop
             await work(port, item)
           }
         }
         while (waiting.length > 0 && !isOver()) {
-          // oxlint-disable-next-line no-await-in-loop -- one batch after another
           await (isChanging() ? clock.sleep(SECOND) : run(batch))
         }
       })

@@ -67,7 +67,6 @@ beforeEach(() => {
   prepare = async (codes, context) => {
     const products = pool.filter(({ productId }) => codes.includes(productId))
     for (let first = 0; first < products.length; first += 20) {
-      // oxlint-disable-next-line no-await-in-loop -- one group after another
       await context.register(products.slice(first, first + 20))
     }
   }

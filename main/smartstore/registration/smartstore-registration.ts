@@ -211,7 +211,7 @@ export class SmartstoreRegistration implements MarketRegistration {
         if (!isDeleting && !enrichments.isRunning(storeId)) {
           return productOperations.beginCenterProductOperation(storeId, 'register')
         }
-        // oxlint-disable-next-line no-await-in-loop -- one may have begun while the other ended
+        // One may have begun while the other ended.
         await (isDeleting ? clock.sleep(DELETION_CHECK_MS) : enrichments.makeWay(storeId))
       }
     } finally {

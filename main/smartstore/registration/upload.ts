@@ -72,7 +72,7 @@ export class Upload {
   async send(selected: readonly SelectedCandidate[], replacement = false): Promise<number> {
     let deleted = 0
     for (let first = 0; first < selected.length; first += MOST_ROWS) {
-      // oxlint-disable-next-line no-await-in-loop -- the center works on one form at a time
+      // The center works on one form at a time.
       deleted += await this.#sendForm(selected.slice(first, first + MOST_ROWS), replacement)
     }
     return deleted
@@ -147,10 +147,8 @@ export class Upload {
   async #waitExcel(ends: readonly string[]) {
     const { clock, center } = this.options
     const deadline = clock.now() + LIMIT_MS
-    // oxlint-disable-next-line no-await-in-loop -- it polls
     while (!ends.includes(await center.run((port) => port.uploadProgress()))) {
       if (clock.now() >= deadline) throw new UploadTimeoutError()
-      // oxlint-disable-next-line no-await-in-loop
       await clock.sleep(POLL_MS)
     }
   }
@@ -261,7 +259,6 @@ export class Upload {
     const rows: DeleteProductRow[] = []
     for (let first = 0; first < values.length; first += CHUNK) {
       const chunk = values.slice(first, first + CHUNK)
-      // oxlint-disable-next-line no-await-in-loop -- one batch after another
       rows.push(...(await this.options.center.run((port) => find(port, chunk))))
     }
     return rows
@@ -280,7 +277,6 @@ export class Upload {
       const chunk = stopped.slice(first, first + CHUNK)
       let deleted: ReadonlySet<string>
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one hundred after another
         deleted = new Set(await center.deleteStopped(chunk.map(({ listed }) => listed)))
       } catch (error) {
         const reason = '판매중지로 등록됐고 자동 삭제에 실패했습니다. 센터에서 확인하세요'
@@ -297,7 +293,6 @@ export class Upload {
         }
         count++
         failed.push({ productId, productName, reason: replacement ? REPLACEMENT_STOPPED : STOPPED })
-        // oxlint-disable-next-line no-await-in-loop
         await this.#tellPool(productId)
       }
     }

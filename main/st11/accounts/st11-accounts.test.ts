@@ -102,7 +102,6 @@ test('a lost login is asked about once, and the log tells how long it lasted', a
   await clock.advance(59 * MINUTE + 40 * SECOND)
   answers.login = { status: 200, body: { resultCode: 'SUCCESS', login: false, seller: false } }
   for (const _ of [1, 2]) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     expect(await accounts.checkStatus('s')).toMatchObject({ state: 'logged-out' })
   }
   expect(asked).toEqual(['login', 'apis', 'login'])

@@ -131,7 +131,6 @@ test.each([
 test('nothing is sent to other hosts', async () => {
   const elsewhere = [`http://${new URL(OFFICE).host}/`, 'https://soffice.11st.co.kr.example/']
   for (const url of elsewhere) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another
     await expect(work((page) => page.call(url))).rejects.toThrow('허용되지 않은 11번가 API 호스트입니다: ')
   }
 })

@@ -101,7 +101,6 @@ export class St11Orders implements OrderSource<Page> {
         products.push(line)
         continue
       }
-      // oxlint-disable-next-line no-await-in-loop -- one request after another
       const product = await readProduct(page, prdNo)
       this.#productsOf(sheet.storeId).set(prdNo, product)
       const productItemManagementCode = st11StockCodeOf(line.option, product)
@@ -137,7 +136,6 @@ export class St11Orders implements OrderSource<Page> {
 
   async #lists(search: OrderSearch) {
     const ranges = orderRanges(this.deps.clock.now())
-    /* oxlint-disable no-await-in-loop -- one list after another */
     // A line that moves on while the lists are read comes again. What it is last counts, in the place of the first.
     const deliveries = new Map<string, SellerOfficeRow>()
     for (const status of st11StatusCodes) {
@@ -159,7 +157,6 @@ export class St11Orders implements OrderSource<Page> {
         }
       }
     }
-    /* oxlint-enable no-await-in-loop */
     return { deliveries: [...deliveries.values()], cancels: [...cancels.values()] }
   }
 
@@ -176,7 +173,6 @@ export class St11Orders implements OrderSource<Page> {
       if (parcel !== undefined) charged.add(parcel)
       lines.set(line.productOrderNo, line)
       if (line.productOrderStatus !== 'PAYED' || sheets.isRefused(line.orderNo)) continue
-      // oxlint-disable-next-line no-await-in-loop -- one product after another
       const sheet = await sheetOf(products, store.storeId, row)
       if (sheet === undefined) sheets.refuse(line.orderNo)
       else sheets.add(sheet)
@@ -248,7 +244,6 @@ class Products {
 const fillSold = (search: OrderSearch, sold: SoldRecord) =>
   sold.fillGap(async (range) => {
     for (const status of st11StatusCodes) {
-      // oxlint-disable-next-line no-await-in-loop -- one list after another
       await readDeliveries(search, range, status, (rows) => sold.add(rows.flatMap(soldCode)))
     }
   })

@@ -66,7 +66,6 @@ export class St11AskedEdits implements AskedProductEdits {
         const planFor = (detail: St11ProductDetail) => planSt11PriceChange(detail, targets, ocOptions)
         const plans: { id: string; plan: St11PricePlan & { ok: true } }[] = []
         for (const id of ids) {
-          // oxlint-disable-next-line no-await-in-loop -- one request after another
           const plan = planFor(await products.readWithDiscount(id))
           const { options } = plan
           const reason = plan.ok ? guard?.(options) : plan.reason

@@ -121,7 +121,7 @@ export async function parseSt11ProductExcel(bytes: Uint8Array): Promise<ScannedP
   if (names.length === 0) throw new ExcelFormatError(`${LABEL} 압축 파일에 xlsx 파일이 없습니다.`)
   const products = new Map<string, ScannedProduct>()
   for (const name of names.toSorted()) {
-    // oxlint-disable-next-line no-await-in-loop -- one after another needs less memory
+    // One after another needs less memory.
     for (const product of productsIn(await sheetOf(files.get(name)))) products.set(product.id, product)
   }
   return [...products.values()]

@@ -39,7 +39,6 @@ export function st11Scan({ clock, http, center }: ScanDeps): CatalogScan {
 async function listedProducts(page: Pick<St11Page, 'call' | 'assertOwnSeller'>): Promise<ScannedProduct[]> {
   const found = new Map<string, ScannedProduct>()
   for (const status of [ON_SALE, SOLD_OUT]) {
-    // oxlint-disable-next-line no-await-in-loop -- one status after another
     const { rows, complete } = await listAllOf(page, status)
     // What is not on the list is taken for deleted.
     if (!complete) throw new Error('11번가 상품이 10,000개를 넘어 목록을 끝까지 읽지 못했습니다')

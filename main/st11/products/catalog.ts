@@ -49,7 +49,6 @@ export async function listAllOf(
 ): Promise<{ rows: St11ListedProduct[]; complete: boolean }> {
   const all: St11ListedProduct[] = []
   for (let index = 0; index < MOST_PAGES; index++) {
-    // oxlint-disable-next-line no-await-in-loop -- one page after another
     const { rows, more } = await listSt11SellingProducts(page, index, status)
     all.push(...rows)
     if (!more) return { rows: all, complete: true }
@@ -73,7 +72,6 @@ export async function findSt11ByPrdNos(
   const found: St11ListedProduct[] = []
   for (const batch of batches(productNos, LOOKUP_BATCH)) {
     const search = { limit: LOOKUP_BATCH, prdNo: batch.join('\n') }
-    // oxlint-disable-next-line no-await-in-loop -- one batch after another
     const { rows, more } = await fetchProductList(page, search)
     const matches = rows.filter(({ prdNo }) => wanted.has(String(prdNo)))
     // All of them fit on one page. When another one follows, the office lists all products, and the missing ones may be
@@ -94,7 +92,6 @@ export async function findSt11ByCodes(
   for (const batch of batches(codes, LOOKUP_BATCH)) {
     const search = { limit: LOOKUP_BATCH, prdNo: batch.join('\n'), searchType: 'SELLERPRDCD' }
     for (let start = 0; ; start += LOOKUP_BATCH) {
-      // oxlint-disable-next-line no-await-in-loop -- one page after another
       const { rows, more } = await fetchProductList(page, { ...search, start })
       const matches = rows.filter(({ sellerPrdCd = '' }) => wanted.has(sellerPrdCd))
       for (const row of matches) {
@@ -199,7 +196,6 @@ export async function stopSt11Products(page: Page, productNos: readonly (string 
   for (const batch of batches(productNos, CHANGE_BATCH)) {
     const form = { chkPrdNoCount: batch.length, trgtPrdNos: listed(batch), content: '' }
     const url = `${PRODUCT_ACTION}?method=updateProductSelStat&prdStatCd=SELL_STOP`
-    // oxlint-disable-next-line no-await-in-loop -- one batch after another
     const answer = await page.call(url, { form, as: 'text' })
     // Its script also compares the message with this word, whatever the message is.
     const [, message = ''] = /\bvar\s+msg\s*=\s*"([^"]*)"/.exec(answer) ?? []
@@ -214,7 +210,6 @@ export async function deleteSt11Products(page: Page, productNos: readonly (strin
   for (const batch of batches(productNos, CHANGE_BATCH)) {
     const form = { chkPrdNoList: listed(batch), chkPrdNoCount: batch.length }
     const url = `${OFFICE}/product/SellProductAjaxAction.tmall?method=updateProductHideListJSON&hideYN=Y`
-    // oxlint-disable-next-line no-await-in-loop -- one batch after another
     const answer = recordOf(parseLegacyJson(await page.call(url, { form, as: 'text' })))
     if (answer.success === true) continue
     const reason = textOf(recordOf(answer.data).responseMsg) || '센터가 성공을 알리지 않았습니다.'

@@ -48,10 +48,8 @@ export class ProductDetails {
   /** Returns whether the office shows the change. */
   async readBackUntil(productNo: string, stillChanged: StillChanged): Promise<boolean> {
     for (let look = 1; ; look++) {
-      // oxlint-disable-next-line no-await-in-loop -- it polls
       if (!stillChanged(await this.read(productNo))) return true
       if (look === LOOKS) return false
-      // oxlint-disable-next-line no-await-in-loop
       await this.clock.sleep(PAUSE_MS)
     }
   }

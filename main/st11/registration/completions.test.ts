@@ -154,7 +154,6 @@ test.each([429, 401, 503])('an answer %i says nothing about the products', async
   await register(3)
   st11.apis.fail(UPDATE, { status })
   for (let time = 0; time < 4; time++) {
-    // oxlint-disable-next-line no-await-in-loop
     await expect(pass()).rejects.toThrow()
   }
   // Only a breakdown may be the fault of the first product.
@@ -184,7 +183,6 @@ test('products at which the office always breaks down keep neither the others no
   expect([log.at(-1)?.code, own[0]?.selStatCd]).toEqual(['ST11_FIXES_PENDING', '103'])
   later = 12 * HOUR
   for (let time = 0; time < 3; time++) {
-    // oxlint-disable-next-line no-await-in-loop
     await pass()
   }
   expect(own.map(({ selStatCd }) => selStatCd)).toEqual(['105', '105', '103', '103'])
@@ -197,7 +195,6 @@ test('a browser that has crashed says nothing about the products', async () => {
     throw new Error('Target closed')
   }
   for (let time = 0; time < 4; time++) {
-    // oxlint-disable-next-line no-await-in-loop
     await expect(pass()).rejects.toThrow('Target closed')
   }
   page.call = call
@@ -210,7 +207,6 @@ test('what is given up only goes off sale: its stock may have changed since', as
   st11.apis.fail(UPDATE, { status: 400 })
   st11.office.fail(STOP, { times: 1, status: 500 })
   for (let time = 0; time < 3; time++) {
-    // oxlint-disable-next-line no-await-in-loop
     await pass()
   }
   expect(own[0]?.selStatCd).toBe('103')
@@ -258,7 +254,6 @@ test('where all products are refused, something else is wrong', async () => {
   await register(12)
   st11.apis.fail(UPDATE, { status: 400 })
   for (let time = 0; time < 3; time++) {
-    // oxlint-disable-next-line no-await-in-loop
     await expect(pass()).rejects.toThrow('보정이 잇달아 실패했습니다: HTTP 400')
   }
   expect(own.every(({ selStatCd }) => selStatCd === '103')).toBe(true)

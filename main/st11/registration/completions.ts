@@ -219,7 +219,6 @@ export class Completions {
     let failures = 0
     let breakdowns = 0
     for (const [index, item] of queue.read(storeId).entries()) {
-      /* oxlint-disable no-await-in-loop -- one product after another */
       if (index > 0) await governor.yieldUnit()
       let left: St11BulkFixItem | undefined
       try {
@@ -232,7 +231,6 @@ export class Completions {
         logPending(storeId, error)
         continue
       }
-      /* oxlint-enable no-await-in-loop */
       // The next pass begins with those that have not failed.
       if (left !== undefined) this.#putLast(storeId, left)
       else queue.save(storeId, this.#without(storeId, item))
@@ -296,9 +294,8 @@ export class Completions {
     let detail = await products.read(prdNo)
     if (recordOf(detail.selling).statusCode === STOPPED || st11BulkFixApplied(detail, fix)) return false
     for (let update = 1; update <= MOST_UPDATES; update++) {
-      // oxlint-disable-next-line no-await-in-loop -- what the office has returned last is completed
+      // What the office has returned last is completed.
       await products.write(prdNo, applySt11BulkFix(detail, fix))
-      // oxlint-disable-next-line no-await-in-loop
       const isDone = await products.readBackUntil(prdNo, (saved) => {
         detail = saved
         return !st11BulkFixApplied(saved, fix)

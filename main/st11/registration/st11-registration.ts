@@ -107,14 +107,12 @@ export class St11Registration implements MarketRegistration {
     const products = await run.choose(this.#refusals(store))
     for (const [index, chunk] of batches(products, ST11_BULK_CHUNK).entries()) {
       if (result.stopped !== undefined) break
-      /* oxlint-disable no-await-in-loop -- one file after another */
       if (index > 0) {
         await run.idle()
         await this.deps.governor.yieldUnit()
       }
       await run.ready()
       await this.#registerChunk(run, upload, chunk)
-      /* oxlint-enable no-await-in-loop */
       run.report()
     }
   }

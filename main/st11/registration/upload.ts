@@ -81,7 +81,6 @@ export class Upload {
     const rows: UploadRow[] = []
     for (const [index, product] of products.entries()) {
       const { productId, title: productName } = product
-      /* oxlint-disable no-await-in-loop -- one request after another */
       // Each product may take six requests. Orders that wait get their turn between two of them.
       if (index > 0) await governor.yieldUnit()
       try {
@@ -95,7 +94,6 @@ export class Upload {
         const isToBlame = error instanceof St11RequestError
         failed.push({ productId, productName, reason, ...(!isToBlame && { again: true }) })
       }
-      /* oxlint-enable no-await-in-loop */
     }
     return rows
   }

@@ -115,7 +115,6 @@ test.each([{ status: 401 }, { status: 200 }])(
 
 test('a path that could lead elsewhere is refused before anything is sent', async () => {
   for (const path of ['//evil.example/x', 'v3/test/who']) {
-    // oxlint-disable-next-line no-await-in-loop
     await expect(call(path)).rejects.toThrow('허용되지 않은 토스쇼핑 API 경로입니다.')
   }
 })

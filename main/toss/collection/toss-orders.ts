@@ -176,7 +176,6 @@ export class TossOrders implements OrderSource<TossPage> {
   }
 
   async readNumbers(page: TossPage): Promise<ProductNumbers> {
-    /* oxlint-disable no-await-in-loop -- one request after another */
     const total = await countTossProducts(page)
     const sale = await countTossProducts(page, 'SELLING')
     const outOfStock = await countTossProducts(page, 'SOLD_OUT')
@@ -185,7 +184,6 @@ export class TossOrders implements OrderSource<TossPage> {
     const rejection = await countTossProducts(page, 'REJECTED')
     const suspension = await countTossProducts(page, 'PENALTY')
     const modifyRequest = await countTossProducts(page, 'REVISION_REQUIRED')
-    /* oxlint-enable no-await-in-loop */
     return {
       productStatuses: { total, sale, outOfStock, wait, unadmission, rejection, suspension },
       productCounts: { onSale: sale, outOfStock, modifyRequest },

@@ -149,7 +149,6 @@ test('nothing brings a login back that the person has ended', async () => {
   await at.session.openInCenter(storeId)
   expect(at.windows[1]!.page.url()).toContain('/orders/order-management')
   for (const url of ['https://toss.im/', 'https://shopping-seller.toss.im.evil.example/']) {
-    // oxlint-disable-next-line no-await-in-loop
     await expect(at.session.openInCenter(storeId, { url })).rejects.toThrow(
       '허용되지 않은 토스쇼핑 파트너스 주소입니다.',
     )

@@ -80,9 +80,7 @@ export class TossAskedEdits implements AskedProductEdits {
   async #assertPrices(page: TossPage, id: string, wanted: TossPricePlan['putItems']) {
     if (wanted.length === 0) return
     for (let look = 0; look < MOST_LOOKS; look++) {
-      // oxlint-disable-next-line no-await-in-loop -- until it is shown
       if (look > 0) await this.deps.clock.sleep(VERIFY_GAP_MS)
-      // oxlint-disable-next-line no-await-in-loop
       if (await hasPrices(page, id, wanted).catch(() => false)) return
     }
     throw new Error(
@@ -172,7 +170,6 @@ export class TossAskedEdits implements AskedProductEdits {
 async function existing(page: TossPage, ids: readonly string[]): Promise<Found[]> {
   const found: Found[] = []
   for (const id of ids) {
-    // oxlint-disable-next-line no-await-in-loop -- one request after another
     const detail = await findProduct(page, id)
     if (detail !== undefined) found.push({ id, detail })
   }

@@ -102,13 +102,11 @@ class ListScan {
     while (unresolved.length > 0 && left > 0) {
       const count = Math.min(left, TOSS_CATALOG_DETAILS_PER_SESSION)
       try {
-        // oxlint-disable-next-line no-await-in-loop -- a part after another
         await this.session((page) => this.#readCodes(page, unresolved, count))
       } finally {
         checkpoint(progress())
       }
       left -= count
-      // oxlint-disable-next-line no-await-in-loop
       if (unresolved.length > 0 && left > 0) await this.governor.yieldUnit()
     }
     return progress()
@@ -118,7 +116,6 @@ class ListScan {
     for (let read = 0; read < count; read++) {
       const [id] = unresolved
       if (id === undefined) return
-      // oxlint-disable-next-line no-await-in-loop -- one product after another
       this.#settle(id, (await codeOfProduct(page, id)) ?? '')
       unresolved.shift()
     }
@@ -140,11 +137,9 @@ class ListScan {
     const totals: number[] = []
     let cursor: string | undefined
     do {
-      // oxlint-disable-next-line no-await-in-loop -- a part after another
       cursor = await this.session(async (page) => {
         let next = cursor
         for (let count = 0; count < TOSS_CATALOG_LIST_PAGES_PER_SESSION; count++) {
-          // oxlint-disable-next-line no-await-in-loop -- one page after another
           const answer = await listProducts(page, next)
           totals.push(Number(answer.totalCount))
           for (const row of answer.items) {
@@ -156,7 +151,6 @@ class ListScan {
         }
         return next
       })
-      // oxlint-disable-next-line no-await-in-loop
       if (cursor !== undefined) await this.governor.yieldUnit()
     } while (cursor !== undefined)
     const expected = Math.min(...totals)

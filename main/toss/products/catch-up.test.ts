@@ -153,7 +153,6 @@ test('a supplier that cannot be reached gives no product up, but one without an 
   world.itemKeys = [keyOf(1), keyOf(2)]
   world.items.set(keyOf(1), new CodedError('X', '', { cls: 'network' }))
   for (let tick = 0; tick < 5; tick++) {
-    // oxlint-disable-next-line no-await-in-loop
     await catchUp.tick()
   }
   const asked = (key: number) => world.asked.filter((itemKey) => itemKey === keyOf(key)).length

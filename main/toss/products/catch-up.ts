@@ -137,7 +137,6 @@ export class TossCatchUp {
     for (const store of (await listStores()).filter(isOpen)) {
       const { storeId } = store
       if (!automationOwner()) return
-      /* oxlint-disable no-await-in-loop -- one store after another */
       if (isBusy(storeId) || !(await isLoggedIn(storeId).catch(() => false)) || isBusy(storeId)) continue
       try {
         if (await this.#step(store)) await runTasks(storeId)
@@ -145,7 +144,6 @@ export class TossCatchUp {
         const text = '재개 확인을 진행하지 못했습니다(다음에 이어 감)'
         log(storeId, 'CATCH_UP_FAILED', `${text}: ${messageOf(error)}`, classifyFollowUp(error))
       }
-      /* oxlint-enable no-await-in-loop */
     }
   }
 
@@ -168,7 +166,6 @@ export class TossCatchUp {
     const itemKeys = (catalog.itemKeys(storeId) ?? []).filter(isItemKey)
     const found: Record<SupplierChange, string[]> = { soldout: [], sync: [], recheck: [] }
     for (const chunk of batches(itemKeys, CATCH_UP_CHUNK)) {
-      // oxlint-disable-next-line no-await-in-loop -- little by little
       const products = byCode(await productsByIds(chunk))
       for (const itemKey of chunk) {
         const kind = changeSince(products.get(itemKey), TOSS_PAUSED_SINCE)
@@ -198,7 +195,6 @@ export class TossCatchUp {
     // Whatever the supplier tells from now on is newer, also where this clock is fast.
     const createdAt = Math.min(clock.now(), backendTime() || Number.POSITIVE_INFINITY)
     for (const itemKey of batch) {
-      // oxlint-disable-next-line no-await-in-loop -- one question after another
       const news = await newsSince(TOSS_PAUSED_SINCE, products.get(itemKey), () => ocItem(store, itemKey))
       if (news === 'later') again.push(itemKey)
       else if (news === 'unknown') {

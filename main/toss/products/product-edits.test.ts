@@ -135,7 +135,6 @@ test('a change of the supplier is followed, and one that is there already costs 
 test('a price of nothing at the supplier changes nothing', async () => {
   const shown = stock()
   for (const snapshot of [oc([], { price: 0 }), oc([['1', 0, 5, '빨강']])]) {
-    // oxlint-disable-next-line no-await-in-loop
     await expect(sync(shown, snapshot)).rejects.toThrow('오너클랜 상품 정보를 확인할 수 없습니다')
   }
   expect(setup.api.calls()).toEqual([])

@@ -65,7 +65,6 @@ test('a list without an end, and a number that is none, are failures', async () 
   for (const totalCount of [undefined, -1, 2.5, 2 ** 53, '5']) {
     setup.api.clearFailures()
     setup.api.fail(LIST, answer({ totalCount }))
-    // oxlint-disable-next-line no-await-in-loop
     await expect(work(countTossProducts)).rejects.toThrow('토스 상품 수를 확인하지 못했습니다.')
   }
 })

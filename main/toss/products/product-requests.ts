@@ -79,7 +79,6 @@ async function readAll(page: Page, search: Record<string, string>): Promise<Toss
   const cursors = new Cursors()
   let nextCursor: string | undefined
   do {
-    // oxlint-disable-next-line no-await-in-loop -- one page after another
     const answer = await readList(page, { ...search, ...(nextCursor !== undefined && { nextCursor }) })
     rows.push(...answer.items)
     nextCursor = cursors.next(answer)
@@ -104,7 +103,6 @@ async function rowsOf(page: Page, ids: readonly string[]): Promise<TossListedPro
   const rows: TossListedProduct[] = []
   for (const batch of batches(ids, IDS_AT_ONCE)) {
     const wanted = new Set(batch)
-    // oxlint-disable-next-line no-await-in-loop
     const found = await readAll(page, { size: String(IDS_AT_ONCE), productIds: batch.join(',') })
     rows.push(...found.filter(({ productId }) => wanted.has(productId)))
   }
@@ -125,13 +123,11 @@ export async function findByCodes(
   const wanted = new Set(codes)
   const found = new Map<string, FoundProduct>()
   for (const batch of batches(codes, CODES_AT_ONCE)) {
-    // oxlint-disable-next-line no-await-in-loop
     for (const row of await readAll(page, { size: '50', productManagementCodes: batch.join(',') })) {
       const { productId, productItems, productManagementCode = known.get(productId) } = row
       if (found.has(productId)) continue
       // Those that have just been deleted are still listed, but without their items.
       const isCertain = productManagementCode !== undefined && productItems.length > 0
-      // oxlint-disable-next-line no-await-in-loop
       const code = isCertain ? productManagementCode : await codeOfProduct(page, productId)
       if (code !== undefined && wanted.has(code))
         found.set(productId, { ...row, productManagementCode: code })
@@ -200,7 +196,6 @@ export const rejectionReasons = (page: Page, id: string): Promise<unknown> =>
 /** Toss acknowledges it at once. The items leave the list first, and the products two or three minutes later. */
 export async function deleteProducts(page: Page, ids: readonly string[]) {
   for (const batch of batches(ids, IDS_AT_ONCE)) {
-    // oxlint-disable-next-line no-await-in-loop -- one batch after another
     await page.call(`${PRODUCTS}/delete/by-product-ids`, {
       method: 'POST',
       body: { productIds: batch.map(Number) },

@@ -159,10 +159,8 @@ export class ProductSync {
     let shown = saved
     const looks = isAccepted ? MOST_UNHIDE_WAITS + 1 : 0
     for (let look = 0; look < looks; look++) {
-      // oxlint-disable no-await-in-loop -- until it is shown
       if (look > 0) await clock.sleep(UNHIDE_WAIT_MS)
       shown = await this.#read()
-      // oxlint-enable no-await-in-loop
       if (!isStockedButHidden(shown)) return shown
     }
     const hidden = shown.items.filter(isHiddenStock).map(({ productItemId }) => productItemId)

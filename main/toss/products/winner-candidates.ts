@@ -151,7 +151,6 @@ class WinnerWalk {
         pageSize: String(PAGE_SIZE),
         searchType: hasItemWinner ? 'NOT_ITEM_WINNER' : 'NOT_WINNER',
       })
-      // oxlint-disable-next-line no-await-in-loop -- one page after another
       const answer = await page.call(`/v3/shopping-internal/price-management/items?${search}`)
       const { items, paging } = recordOf(answer)
       if (!Array.isArray(items)) {
@@ -175,14 +174,12 @@ class WinnerWalk {
     for (const target of targets) {
       if (this.#accepted.length >= limit || this.#scanned >= SCAN_LIMIT) break
       if (this.#failed.has(target.productId)) continue
-      // oxlint-disable-next-line no-await-in-loop -- one product after another
       const detail = await this.#detailOf(target.productId)
       if (this.#isSpent) break
       if (detail?.productCode === undefined) continue
       this.#scanned += 1
       batch.push(candidateOf(target, detail, detail.productCode))
       if (batch.length < Math.min(ACCEPT_BATCH, limit - this.#accepted.length)) continue
-      // oxlint-disable-next-line no-await-in-loop
       await this.#offer(batch)
       batch = []
     }

@@ -108,7 +108,6 @@ export class CategoryChoice {
     const words = new Set([...sourcePath.split('>').toReversed().flatMap(wordsIn), ...wordsIn(title)])
     const found: TossLeaf[] = []
     for (const word of [...words].slice(0, MOST_SEARCHES)) {
-      // oxlint-disable-next-line no-await-in-loop -- one request after another
       found.push(...(await leavesNamed(page, word)))
     }
     return found

@@ -48,7 +48,6 @@ export function inspectionTick(deps: InspectionTickDeps) {
     const stores = await deps.listStores()
     for (const { storeId } of stores.filter((store) => isOurs(store) && marketOf(store) === 'toss')) {
       try {
-        // oxlint-disable-next-line no-await-in-loop -- one store after another
         await look(storeId)
       } catch (error) {
         // Somebody has begun something else between two products. The next pass goes on.

@@ -273,7 +273,6 @@ test('a product is not given up because the store lacks a setting', async () => 
     throw new StoreSetupError('TOSS_TEMPLATES', '양식이 없습니다.', '고르세요.')
   }
   for (let times = 0; times < 3; times++) {
-    // oxlint-disable-next-line no-await-in-loop -- one pass after another
     await pass()
   }
   expect(there()).toHaveLength(1)
@@ -308,7 +307,6 @@ test('a product is not given up because Toss answers in another form', async () 
     change: ({ success }) => void (success.items[0].quantity = '100'),
   })
   for (let times = 0; times < 3; times++) {
-    // oxlint-disable-next-line no-await-in-loop -- one pass after another
     await pass()
   }
   expect([there().length, followed()]).toMatchObject([1, [{ corrections: 0 }]])
@@ -326,7 +324,6 @@ test.each([
     return { categoryId: 'NONE' }
   }
   for (let times = 0; times < 3; times++) {
-    // oxlint-disable-next-line no-await-in-loop -- one pass after another
     await pass().catch(() => {})
   }
   expect([there().length, followed().length]).toEqual([left, left])
@@ -358,7 +355,6 @@ test('while Toss wants no more requests, nothing is counted or deleted', async (
     body: { resultType: 'FAIL', error: { reason: '상품 정보 변경할 수 없는 상태: IN_PROGRESS' } },
   })
   for (let times = 0; times < 3; times++) {
-    // oxlint-disable-next-line no-await-in-loop -- one pass after another
     await pass()
   }
   expect(followed()).toMatchObject([{ corrections: 0 }])

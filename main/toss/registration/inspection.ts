@@ -80,11 +80,9 @@ export class TossInspection {
       if (item === undefined || isUnderWay) continue
       // It may have to be sent anew, and not too soon after another one.
       const until = item.replacementCategoryId === undefined ? 0 : submission.next(storeId)
-      /* oxlint-disable no-await-in-loop -- one product after another */
       if (isLong || until > clock.now()) await idle(until)
       if (index > 0) await governor.yieldUnit()
       const outcome = await this.#look({ storeId, item }, rows.get(item.tossProductId))
-      /* oxlint-enable no-await-in-loop */
       if (outcome === 'unknown') return
       isLong = outcome === 'mended'
     }

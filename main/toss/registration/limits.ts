@@ -75,7 +75,6 @@ export class TossLimits {
     let [count, left] = [0, open.length]
     for (const { tossProductId } of open) {
       if (count + left <= MOST_INSPECTED) return undefined
-      // oxlint-disable-next-line no-await-in-loop -- one request after another
       const status = (await findProduct(page, tossProductId))?.productInfo.inspectionStatus ?? 'COMPLETE'
       if (status.startsWith('COMPLETE')) this.#inspected.add(tossProductId)
       if (tossInspecting(status)) count++

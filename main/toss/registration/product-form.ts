@@ -150,7 +150,6 @@ async function allowedTags(page: Page, tags: readonly string[]): Promise<string[
   if (tags.length === 0 || (await banishedIn(page, tags.join('\n'))).length === 0) return [...tags]
   const allowed: string[] = []
   for (const tag of tags) {
-    // oxlint-disable-next-line no-await-in-loop -- one request after another
     if ((await banishedIn(page, tag)).length === 0) allowed.push(tag)
   }
   return allowed

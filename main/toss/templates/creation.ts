@@ -72,10 +72,8 @@ export class Creation {
       silence = { error }
     }
     for (const wait of LOOKS_MS) {
-      /* oxlint-disable no-await-in-loop -- one look after another */
       await this.deps.clock.sleep(wait)
       const created = (await list()).find(({ id }) => !before.has(id))
-      /* oxlint-enable no-await-in-loop */
       if (created === undefined) continue
       const id = Number(created.id)
       this.#made.unshift(`${name} #${id}`)

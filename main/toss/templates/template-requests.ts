@@ -76,7 +76,6 @@ export async function returnLocations(page: Page, wanted?: unknown): Promise<Ret
   let cursor = ''
   do {
     const search = new URLSearchParams({ size: LOCATIONS_AT_ONCE, ...(cursor && { nextCursor: cursor }) })
-    // oxlint-disable-next-line no-await-in-loop -- one page after another
     const { items, paging } = recordOf(await page.call(`${RETURN_LOCATIONS}/v2?${search}`))
     for (const { id, address } of rowsIn(items)) {
       if (isCenterId(id)) locations.push({ id, address: textOf(address).trim() })

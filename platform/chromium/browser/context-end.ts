@@ -27,9 +27,7 @@ async function closePages(root: CDPSession, contextId: string) {
   let left = await pages()
   for (const { targetId } of left) root.send('Target.closeTarget', { targetId }).catch(() => {})
   while (left.length > 0 && performance.now() < end) {
-    // oxlint-disable no-await-in-loop -- it waits
     await pause(LOOK_MS)
     left = await pages()
-    // oxlint-enable no-await-in-loop
   }
 }

@@ -75,9 +75,7 @@ test('large events arrive whole and in their turn, and leave nothing behind', as
   for (let turn = 0; turn < 40; turn++) {
     window.emit('news', { turn, text })
     window.emit('news', turn)
-    // oxlint-disable-next-line no-await-in-loop -- they come one after another
     await until(async () => (await window.page.run('heard.length')) === 2)
-    // oxlint-disable-next-line no-await-in-loop
     const [large, small] = await window.page.run<[{ turn: number; text: string }, number]>('heard.splice(0)')
     expect([large.turn, large.text === text, small]).toEqual([turn, true, turn])
   }

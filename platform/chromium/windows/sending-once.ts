@@ -31,7 +31,6 @@ export class OpenRequests {
   async ended() {
     const end = Date.now() + LONGEST_WAIT_MS
     const isOpen = () => [...this.#open].some((requestId) => !this.#held.has(requestId))
-    // oxlint-disable-next-line no-await-in-loop -- it waits
     while (isOpen() && Date.now() < end) await pause(LOOK_MS)
   }
 }

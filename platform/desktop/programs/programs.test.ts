@@ -42,7 +42,6 @@ test.skipIf(process.platform === 'win32')('says how a program has ended and what
   expect(result).toEqual({ code: 3, output: 'beside: a b\n/\n', errors: 'so\n' })
   expect(await programs.run('/bin/sh', shell('kill -9 $$'))).toMatchObject({ signal: 'SIGKILL' })
   for (const wrong of [join(folder, 'nowhere'), 'zero\0']) {
-    // oxlint-disable-next-line no-await-in-loop
     const { failure, code } = await programs.run(wrong, [])
     expect([failure, code]).toEqual([expect.any(Error), undefined])
   }

@@ -81,9 +81,7 @@ test('takes no package in which one byte is wrong, and no feed that says anythin
   damaged[randomInt(300)]! ^= 1
   for (const content of [damaged, bytes.subarray(1), Buffer.concat([bytes, bytes])]) {
     const { engine, events } = open({ [`${feedTarget}.json`]: feedOf(right), [right.file]: content })
-    // oxlint-disable-next-line no-await-in-loop
     await engine.check()
-    // oxlint-disable-next-line no-await-in-loop
     await expect.poll(() => events.at(-1)).toBe('error')
     expect(events).not.toContain('downloaded')
     expect(readdirSync(folder)).toEqual([])

@@ -60,7 +60,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
     await table.drawn
     try {
       for (const target of targets) {
-        // oxlint-disable-next-line no-await-in-loop -- the supplier answers one request at a time
+        // The supplier answers one request at a time.
         const { caution, text } = await previewOf(target)
         if (!view.dialog.open) return
         cautions.set(target, caution)

@@ -44,7 +44,7 @@ async function byStore(targets: readonly BulkTarget[], view: BulkView, work: Sto
     const { storeId } = target.group.representative
     stores.set(storeId, [...(stores.get(storeId) ?? []), target])
   }
-  /* oxlint-disable no-await-in-loop -- the stores take turns */
+  // The stores take turns.
   for (const [storeId, own] of stores) {
     if (view.isStopped()) {
       await inSlices(own, (target) => view.report(target, 'skipped', STOPPED))
@@ -68,7 +68,6 @@ async function byStore(targets: readonly BulkTarget[], view: BulkView, work: Sto
       await inSlices(sent, (target) => view.report(target, 'uncertain', LOST))
     }
   }
-  /* oxlint-enable no-await-in-loop */
 }
 
 const numbersOf = (lines: readonly OrderLine[]) => lines.map(({ productOrderNo }) => productOrderNo)
@@ -120,7 +119,7 @@ export const copyAll: BulkRun = async (targets, view) => {
     }
     await view.begin([target])
     const { storeId, orderNo } = target.group.representative
-    // oxlint-disable-next-line no-await-in-loop -- the main process reads one order at a time
+    // The main process reads one order at a time.
     const sheet = await answerOr('주문정보 조회 실패', kovela.orders.getSheet(storeId, orderNo))
     if (sheet.ok) rows.push({ target, cells: sheetCells(sheet.data) })
     else view.report(target, 'failed', sheet.error.message)
@@ -149,11 +148,9 @@ const BUSY_TRIES = 40
 async function unlessBusy<Data>(view: BulkView, buy: () => Promise<IpcResult<Data>>) {
   let answer = await buy()
   for (let tries = 1; tries < BUSY_TRIES && !answer.ok && answer.error.code === 'OC_BUSY'; tries += 1) {
-    /* oxlint-disable no-await-in-loop -- one try after another */
     await new Promise((resolve) => setTimeout(resolve, BUSY_MS))
     if (view.isStopped()) break
     answer = await buy()
-    /* oxlint-enable no-await-in-loop */
   }
   return answer
 }
@@ -173,7 +170,7 @@ export const buyAll =
       await view.begin([target])
       const { storeId, orderNo } = target.group.representative
       try {
-        // oxlint-disable-next-line no-await-in-loop -- never two purchases at once
+        // Never two purchases at once.
         const answer = await unlessBusy(view, () =>
           kovela.actions.placeOwnerclanOrder(storeId, orderNo, numbersOf(target.lines), {
             confirmDuplicate: false,

@@ -110,7 +110,6 @@ test('a tracking number is sent once, as it was typed and with its courier', asy
     '1'.repeat(30),
     '1'.repeat(31),
   ]) {
-    // oxlint-disable-next-line no-await-in-loop -- one field
     accepted[number] = await typed(number)
   }
   expect(accepted).toEqual({
@@ -196,12 +195,10 @@ test('of several returned products only those are decided whose turn it is', asy
     handlers: { actions: { handleReturn: async () => done(undefined) } },
   })
   for (const decision of ['approve', 'collect-done']) {
-    /* oxlint-disable no-await-in-loop -- one decision after another */
     await pressStep(screen, '박씨부인', '반품요청 처리')
     await screen.page.select('dialog select', decision)
     await screen.press('반품 처리')
     await expect.poll(() => isOpen(screen)).toBe(false)
-    /* oxlint-enable no-await-in-loop */
   }
   expect(screen.calls('actions.handleReturn').map(([, numbers]) => numbers)).toEqual([
     [asked.productOrderNo],

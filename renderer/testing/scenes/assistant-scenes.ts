@@ -14,7 +14,6 @@ const openAssistant = (screen: Screen) => screen.press('AI 도우미 (베타)')
 /** What happens in the running turn, one event after the other. */
 async function happens(screen: Screen, ...events: AgentEvent[]) {
   for (const event of events) {
-    // oxlint-disable-next-line no-await-in-loop -- in this order
     await screen.tell('agent', 'onEvent', event)
   }
 }

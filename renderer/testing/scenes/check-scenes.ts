@@ -28,14 +28,12 @@ export function checkScenes(...scenes: readonly Scene[]) {
       await go?.(screen)
       for (const look of looks) {
         const shown = `${name}-${look.theme}-${look.width}`
-        // oxlint-disable no-await-in-loop -- one window
         await screen.wear(look)
         if (folder) await screen.picture(`${folder}/${shown}.png`)
         expect(await screen.barriers(), shown).toBe('')
         expect(await screen.outOfReach(), shown).toBe('')
         // The page itself must not scroll: focusing a control could move the top bar out of view.
         expect(await screen.page.evaluate('document.body.scrollHeight - innerHeight'), shown).toBe(0)
-        // oxlint-enable no-await-in-loop
       }
       expect(screen.faults).toEqual([])
     })

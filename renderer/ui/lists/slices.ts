@@ -7,7 +7,6 @@ export async function inSlices<Item>(items: Iterable<Item>, step: (item: Item) =
   for (const item of items) {
     step(item)
     if (performance.now() - start < SLICE_MS) continue
-    // oxlint-disable-next-line no-await-in-loop -- this is the point of it
     await new Promise((resolve) => setTimeout(resolve))
     start = performance.now()
   }

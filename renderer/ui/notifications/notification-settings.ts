@@ -46,7 +46,6 @@ export async function saveNotificationPhones(
   const failures: string[] = []
   for (const [index, { storeId, patch }] of phoneStorePatches(stores, text).entries()) {
     try {
-      // oxlint-disable-next-line no-await-in-loop -- one store after another
       await saveStore(storeId, patch)
     } catch (error) {
       const reason = error instanceof Error && error.message ? error.message : '저장 실패'

@@ -114,12 +114,10 @@ export const actionFigures: FigureGroup = {
       const first = await look(shop.application)
       const whole = await timed(() => work(shop.application, first, 2))
       for (let kill = 0; kill < KILLS; kill++) {
-        // oxlint-disable no-await-in-loop -- one life after another
         const open = await look(shop.application)
         work(shop.application, open, 2).catch(() => {})
         await new Promise((resolve) => setTimeout(resolve, Math.random() * whole))
         await shop.kill()
-        // oxlint-enable no-await-in-loop
       }
       await work(shop.application, await look(shop.application), ORDERS)
       const left = await look(shop.application)

@@ -50,7 +50,6 @@ export const autoOrderFigures: FigureGroup = {
 
       addOrders()
       const whole = await timed(collectOrders)
-      /* oxlint-disable no-await-in-loop -- one life after another */
       for (let kill = 1; kill < KILLS; kill++) {
         addOrders()
         api.clearFailures()
@@ -71,7 +70,6 @@ export const autoOrderFigures: FigureGroup = {
         missing = orders.filter((order) => times(order) === 0)
         silent = missing.filter(({ productOrderNo }) => !told.has(productOrderNo))
       }
-      /* oxlint-enable no-await-in-loop */
       return [
         {
           name: 'auto-orders-bought-twice-of-300',

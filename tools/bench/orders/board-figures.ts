@@ -39,7 +39,6 @@ export const boardFigures: FigureGroup = {
     await screen.press('주문 검색')
     const words = '텀블러 의자 김다솜 '
     for (let key = 0; key < KEYS; key++) {
-      // oxlint-disable no-await-in-loop -- a person types one key after another
       if (key % 4 === 3) await page.keyboard.press('Backspace')
       else await page.keyboard.sendCharacter(words[key % words.length] ?? '')
       await screen.holds(`drawn.length === ${key + 1}`)
@@ -56,7 +55,6 @@ export const boardFigures: FigureGroup = {
     const scrolling = await longestTask(page, async () => {
       for (let turn = 0; turn < 120; turn++) {
         await page.mouse.wheel({ deltaY: turn % 3 === 2 ? 8000 : 700 })
-        // oxlint-enable no-await-in-loop
       }
     })
     const scrolled = Number(await page.evaluate(`document.querySelector('.order-table').scrollTop`))

@@ -110,7 +110,6 @@ export const purchaseFigures: FigureGroup = {
       const dice = new Dice(20_270_101)
       let wrong = 0
       let uncertain = 0
-      /* oxlint-disable no-await-in-loop -- each try finds what the one before has left */
       for (let number = 0; number < ORDERS; number++) {
         const order = someOrder(number)
         let journal = join(folder, `${number}.json`)
@@ -137,7 +136,6 @@ export const purchaseFigures: FigureGroup = {
         if (bought === 0 && failure === 'OC_UNCERTAIN') uncertain++
         else if (bought !== 1) wrong++
       }
-      /* oxlint-enable no-await-in-loop */
       http.stop()
       await server.stop()
       return [

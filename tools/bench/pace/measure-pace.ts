@@ -27,7 +27,6 @@ export async function measurePace(time: SimulatedTime): Promise<Figure[]> {
   const desk = new Desk(world)
   await desk.setUp(shops)
 
-  /* oxlint-disable no-await-in-loop -- one after the other */
   const figures: Figure[] = []
   const add = async (
     name: string,
@@ -57,7 +56,6 @@ export async function measurePace(time: SimulatedTime): Promise<Figure[]> {
   for (const [shop, goal] of zip(shops, [13, 9, 28])) {
     await add(`pace-collection-${shop.market}`, goal, () => desk.collect(shop.storeId), { times: 11 })
   }
-  /* oxlint-enable no-await-in-loop */
   await add('pace-collection-of-five-stores', 80, () => desk.collect())
   await add('pace-10-price-changes', 45, () => desk.changePrices(10), { hosts: /naver/ })
   desk.end()
@@ -179,7 +177,6 @@ class Desk {
     const { computer } = this.#seller
     await (storeId ? computer.call('orders:refreshStoreOrders', storeId) : computer.call('orders:refresh'))
     const isRunning = async () => (await computer.call('orders:get')).running
-    // oxlint-disable-next-line no-await-in-loop -- time passes
     while (await isRunning()) await this.#sleep(STEP_MS)
   }
 

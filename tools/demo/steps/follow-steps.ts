@@ -76,7 +76,6 @@ export const followSteps: readonly Step[] = [
       sold.product.sales = 3
       for (const { itemKey, item } of [fresh, sold]) {
         item.status = 'soldout'
-        // oxlint-disable-next-line no-await-in-loop -- one after another
         await report(demo, 'product.soldout', itemKey)
       }
       const isDone = () => statusOf(fresh.product) === 'DELETE' && stockOf(sold.product.form) === 0

@@ -81,7 +81,6 @@ export const inquirySteps: readonly Step[] = [
       for (const { kind, id } of asked) {
         const key = JSON.stringify(`${kind}:${id}`)
         const call = `kovela.inquiries.answerInquiry(${key}, ${JSON.stringify(ANSWER)}, false)`
-        // oxlint-disable-next-line no-await-in-loop -- one answer after the other
         const { error } = await demo.application.page<{ error?: { message: string } }>(call)
         words.push(error?.message)
       }

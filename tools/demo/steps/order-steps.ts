@@ -77,11 +77,9 @@ export const orderSteps: readonly Step[] = [
       await application.page(clickOn('취소'))
       await application.page(clickOn('닫기'))
       for (const theme of ['dark', 'light']) {
-        // oxlint-disable no-await-in-loop -- there is one page
         await application.page(`document.documentElement.dataset.theme = '${theme}'`)
         await application.page('new Promise((resolve) => setTimeout(resolve, 300))')
         await picture(`board-${theme}`)
-        // oxlint-enable no-await-in-loop
       }
       const rows = 'Number(document.querySelector(".order-table table").ariaRowCount) - 1'
       const [work, listed] = [workGroups(orders).length, await application.page<number>(rows)]

@@ -25,7 +25,6 @@ export async function* judgePrivacy({ shops, history }: World, seller: Seller): 
     ...orders.of(accountId).map(({ purchase }) => purchase.orderNo),
   ])
   for (const channel of CHANNELS) {
-    // oxlint-disable-next-line no-await-in-loop -- one after the other, as a page asks
     const seen = JSON.stringify((await seller.does(channel)) ?? {})
     const found = secrets.find((secret) => seen.includes(secret))
     if (found === undefined) continue

@@ -22,7 +22,6 @@ test('the model is asked only where a season is likely', async () => {
     [inCategory(), words],
   ] as const) {
     const { ask, requests } = model({})
-    // oxlint-disable-next-line no-await-in-loop -- a few functions
     await extractSeasonal(ask, product, found)
     expect(requests[0]?.userContent).toMatch(/^상품명: 보드 게임\n카테고리: 완구\n핵심어: 보드 게임/)
   }

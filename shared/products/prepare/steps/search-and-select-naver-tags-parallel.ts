@@ -78,11 +78,10 @@ async function lookUp(
   const found: NaverTag[] = []
   let asked = false
   for (let start = 0; start < keywords.length; start += parallelConcurrency) {
-    /* oxlint-disable no-await-in-loop -- the marketplace is asked little by little */
+    // The marketplace is asked little by little.
     if (asked) await sleep(batchDelayMs)
     const batch = keywords.slice(start, start + parallelConcurrency)
     const outcomes = await Promise.allSettled(batch.map(async (keyword) => fetch(keyword)))
-    /* oxlint-enable no-await-in-loop */
     asked = false
     for (const outcome of outcomes) {
       if (outcome.status === 'rejected' && isCenterOutage(outcome.reason)) throw outcome.reason

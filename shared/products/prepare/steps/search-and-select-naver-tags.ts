@@ -20,7 +20,6 @@ export async function searchAndSelectNaverTags(
   const candidates: NaverTag[] = []
   for (const keyword of pool.searchable([...coreKeywords, ...sellerTags, categoryWord(product)])) {
     if (candidates.length >= ENOUGH_CANDIDATES) break
-    // oxlint-disable-next-line no-await-in-loop -- the next one may not be needed
     candidates.push(...pool.take(await naverTagSearcher([keyword])))
   }
   candidates.splice(ENOUGH_CANDIDATES)

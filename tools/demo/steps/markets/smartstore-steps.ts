@@ -38,10 +38,9 @@ export const smartstoreSteps: readonly Step[] = [
     async run(demo) {
       const names: unknown[] = []
       for (const { storeId } of [living, camping]) {
-        // oxlint-disable-next-line no-await-in-loop -- they share a window
+        // They share a window.
         await ask(demo.application, `smartstore.openInCenter(${JSON.stringify(storeId)})`)
         const script = 'document.querySelector("h1").textContent'
-        // oxlint-disable-next-line no-await-in-loop
         names.push(await demo.application.ask('market.run', { script }))
       }
       if (names.join() !== [living.title, camping.title].join()) throw new Error(`It showed ${names.join()}`)

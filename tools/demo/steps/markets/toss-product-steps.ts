@@ -78,7 +78,6 @@ export const tossProductSteps: readonly Step[] = [
       await collectStore(demo, storeId)
       for (const { itemKey, item } of [fresh, sold]) {
         item.status = 'soldout'
-        // oxlint-disable-next-line no-await-in-loop -- one after another
         await report(demo, 'product.soldout', itemKey)
       }
       const isOff = () => sold.product.items.every(({ isHide }) => isHide)

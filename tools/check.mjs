@@ -1,4 +1,4 @@
-// Runs all that the automatic checks run: `npm run ready`.
+// Checks types, lint rules, format and build in some ten seconds: `npm run check`.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 
@@ -18,7 +18,7 @@ const run = (title, command, ...args) =>
       const passed = code === 0
       const seconds = ((Date.now() - started) / 1000).toFixed(1)
       console.log(`${passed ? 'ok  ' : 'FAIL'} ${title} (${seconds} s)`)
-      if (!passed || title === 'tests') process.stdout.write(Buffer.concat(output))
+      if (!passed) process.stdout.write(Buffer.concat(output))
       resolve(passed)
     })
   })
@@ -32,6 +32,4 @@ const checks = await Promise.all([
   ...['shared', 'page', 'node', 'tests'].map(types),
   run('build', process.execPath, 'tools/build.mjs'),
 ])
-// The tests drive browsers and have time limits, so nothing else runs beside them.
-const tested = await run('tests', bin('vitest'), 'run')
-process.exitCode = tested && checks.every(Boolean) ? 0 : 1
+process.exitCode = checks.every(Boolean) ? 0 : 1
