@@ -9,7 +9,7 @@ const named = process.argv[2] ? ['--testNamePattern', process.argv[2]] : []
 const vitest = (command, options, ...more) =>
   spawnSync(
     process.execPath,
-    ['node_modules/vitest/vitest.mjs', command, 'renderer/scenes/', ...named, ...more],
+    ['node_modules/vitest/vitest.mjs', command, 'renderer/pictures/', ...named, ...more],
     {
       cwd: join(import.meta.dirname, '..'),
       env: { ...process.env, KOVELA_PICTURES: folder },
@@ -23,7 +23,7 @@ const pictures = JSON.parse(listed.stdout).flatMap(({ name }) =>
   looks.map((look) => join(folder, `${name}-${look}.png`)),
 )
 if (pictures.length === 0) {
-  console.error(`No scene is called ${process.argv[2]}.`)
+  console.error(`No picture is called ${process.argv[2]}.`)
   process.exit(1)
 }
 // Those of the last run must not pass for new ones.

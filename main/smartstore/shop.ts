@@ -9,7 +9,7 @@ import { smartstoreScan } from './products/catalog-scan'
 import { smartstoreDeletion } from './products/deletion'
 import { SmartstoreProductEdits } from './products/product-edits'
 import { FormSessions } from './products/product-forms'
-import { openSmartstoreRegistration, type RegistrationOptions } from './registration/open-registration'
+import { makeSmartstoreRegistration, type RegistrationOptions } from './registration/make-registration'
 import { naverSales } from './sales'
 import type { SmartstoreSession } from './session'
 
@@ -29,7 +29,7 @@ export function openSmartstoreShop(deps: SmartstoreShopDeps): SmartstoreShop {
   const sessions = new FormSessions({ withCenterSession })
   const edits = new SmartstoreProductEdits(sessions)
   const deletion = smartstoreDeletion(withCenterSession)
-  const { products, withPreparationCenter } = openSmartstoreRegistration(deps)
+  const { products, withPreparationCenter } = makeSmartstoreRegistration(deps)
   return {
     withPreparationCenter,
     orders: new SmartstoreOrders(deps),

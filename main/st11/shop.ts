@@ -10,8 +10,8 @@ import { St11Orders } from './collection/st11-orders'
 import { St11AskedEdits } from './products/asked-edits'
 import { st11Scan } from './products/catalog-scan'
 import { st11Deletion } from './products/deletion'
-import { St11ProductEdits } from './products/edits'
-import { openSt11Registration, type RegistrationOptions } from './registration/open-registration'
+import { St11ProductEdits } from './products/product-edits'
+import { makeSt11Registration, type RegistrationOptions } from './registration/make-registration'
 
 interface St11ShopDeps
   extends Omit<RegistrationOptions, 'center'>,
@@ -26,7 +26,7 @@ export function openSt11Shop(deps: St11ShopDeps): Market {
   const { clock, http, file, center, session, productNumbers, getOrdersSnapshot } = deps
   const refs = new OrderRefs()
   const sold = new SoldHistories({ clock, folder: file('st11-sold-history') })
-  const { products, completions } = openSt11Registration({ ...deps, center: center.products })
+  const { products, completions } = makeSt11Registration({ ...deps, center: center.products })
   const ofProducts = {
     ...deps,
     center: center.products,

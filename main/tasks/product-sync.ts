@@ -3,7 +3,7 @@ import { isEditable } from '../../shared/products/center/product-status'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../shared/products/supplier-state'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
 import { messageOf } from '../base/errors'
-import { InspectionPendingError } from '../market/products/edits'
+import { InspectionPendingError } from '../market/products/product-edits'
 import type { Ending, TaskHandler, TaskRun } from './handler'
 import { isAttributes, isOver, type NoticeItem, productIn, productNameIn } from './notice-payload'
 import {

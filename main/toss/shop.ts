@@ -1,6 +1,6 @@
 import type { Market, MarketContext } from '../market/market'
 import type { MarketSessionApi } from '../market/market-session'
-import type { ProductEdits } from '../market/products/edits'
+import type { ProductEdits } from '../market/products/product-edits'
 import { SoldHistories } from '../market/sold-history'
 import { StoreOrders } from '../market/store-orders'
 import { TossOrderCenter } from './actions/toss-order-center'
@@ -12,7 +12,7 @@ import { tossScan } from './products/catalog-scan'
 import { tossDeletion } from './products/deletion'
 import { TossProductEdits } from './products/product-edits'
 import { tossWinnerCandidates } from './products/winner-candidates'
-import { openTossRegistration, type RegistrationOptions } from './registration/open-registration'
+import { makeTossRegistration, type RegistrationOptions } from './registration/make-registration'
 import { TrackedProducts } from './registration/tracked-products'
 import { tossSales } from './sales'
 
@@ -32,7 +32,7 @@ export function openTossShop(deps: TossShopDeps) {
   const sold = new SoldHistories({ clock, folder: file('toss-sold-history') })
   const tracked = new TrackedProducts({ clock, file })
   const products = { ...deps, sold, tracked, orders: () => deps.getOrdersSnapshot().orders }
-  const { inspection, products: registering } = openTossRegistration(products)
+  const { inspection, products: registering } = makeTossRegistration(products)
   const market: Market = {
     orders: new StoreOrders({ clock, center: center.orders, source: orders, sold, productNumbers }),
     orderCenter: new TossOrderCenter({

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StoreCollection } from '../../shared/orders/snapshot'
 import { orderKey } from '../../shared/orders/order-view'
-import { orderScenes } from '../testing/scenes/order-scenes'
+import { orderPictures } from '../testing/pictures/order-pictures'
 import { someOrders } from '../testing/orders'
 import type { Screen } from '../testing/screen'
 import { someBackend } from '../testing/fake-backend'
@@ -282,7 +282,7 @@ test('says which stores were not read, and when they are tried again', async () 
 
 test('six orders stay in view, however many stores are in trouble', async () => {
   const screen = await stage.open({
-    ...orderScenes.find(({ name }) => name === 'work-board-trouble')?.options?.(),
+    ...orderPictures.find(({ name }) => name === 'work-board-trouble')?.options?.(),
     width: 1180,
   })
   const seen = `(() => {

@@ -30,7 +30,7 @@ const observed = (
 
 const PAGE = 'main/st11/center/st11-page.ts'
 const CATALOG = 'main/st11/products/catalog.ts'
-const EDITS = ['main/st11/products/product-details.ts', 'main/st11/products/edits.ts']
+const EDITS = ['main/st11/products/product-details.ts', 'main/st11/products/product-edits.ts']
 const REQUESTS = 'main/st11/registration/requests.ts'
 const REGISTRATION = [
   REQUESTS,
@@ -75,7 +75,7 @@ export const st11: CapabilityManifest = {
     observed(
       'products',
       '상품 조회',
-      [PAGE, 'main/st11/product-list-query.ts', CATALOG, 'main/st11/products/catalog-excel.ts'],
+      [PAGE, 'main/st11/product-list-query.ts', CATALOG, 'main/st11/products/product-export.ts'],
       [
         office.get('/product/SellProductAjaxAction.tmall', { mainChecked: true }),
         office.get('/product/SellProductAction.tmall', {

@@ -179,7 +179,7 @@ export const toss: CapabilityManifest = {
         post(DOWNLOADS, execution),
         get(`${DOWNLOADS}/{executionId}`, execution),
       ],
-      ['main/toss/products/catalog-excel.ts', 'main/toss/products/catalog-workbook.ts'],
+      ['main/toss/products/product-export.ts', 'main/toss/products/catalog-workbook.ts'],
     ),
     observed(
       'product-write',

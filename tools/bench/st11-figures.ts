@@ -9,7 +9,7 @@ import { unpacedGovernor } from '../../main/market/traffic/unpaced-governor'
 import { FakeCatalog } from '../../main/market/products/fake-catalog'
 import { fakeRun, poolWith } from '../../main/market/products/fake-run'
 import type { St11Center } from '../../main/st11/center/st11-center'
-import { openSt11Registration } from '../../main/st11/registration/open-registration'
+import { makeSt11Registration } from '../../main/st11/registration/make-registration'
 import { poolOf, settingsOf } from '../../main/st11/registration/testing'
 import { buildSt11Workbook } from '../../main/st11/registration/workbook'
 import { directPage } from '../testing/st11-direct'
@@ -54,7 +54,7 @@ function launch(
     die()
     return never()
   }
-  const { completions, products } = openSt11Registration({
+  const { completions, products } = makeSt11Registration({
     clock: { ...systemClock, sleep: async () => {} },
     file: (name) => join(files, name),
     governor: unpacedGovernor(),

@@ -13,7 +13,7 @@ import { QUICK_PACE } from '../../main/market/traffic/market-limits'
 import { SoldHistories } from '../../main/market/sold-history'
 import type { TossCenter } from '../../main/toss/center/toss-center'
 import type { TossPage } from '../../main/toss/center/toss-page'
-import { openTossRegistration } from '../../main/toss/registration/open-registration'
+import { makeTossRegistration } from '../../main/toss/registration/make-registration'
 import { TrackedProducts } from '../../main/toss/registration/tracked-products'
 import { someTossStore, testRegistration, tossPoolOf } from '../testing/toss-registration'
 import { tossSetup } from '../testing/toss-setup'
@@ -77,7 +77,7 @@ function launch(
   const file = (name: string) => join(files, name)
   const parts = testRegistration()
   parts.api.products = tossPoolOf(PRODUCTS)
-  const { products, inspection } = openTossRegistration({
+  const { products, inspection } = makeTossRegistration({
     ...parts,
     clock,
     file,

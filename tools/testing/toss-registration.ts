@@ -7,7 +7,7 @@ import { leafOf } from '../../shared/toss/registration/category-tables'
 import { tossStore } from '../../stand-ins/seed'
 import { categories } from '../../stand-ins/toss/products/categories'
 import { policies } from '../../stand-ins/toss/registration/templates'
-import type { RegistrationOptions } from '../../main/toss/registration/open-registration'
+import type { RegistrationOptions } from '../../main/toss/registration/make-registration'
 
 export const someTossStore: StoreSettingsView = {
   storeId: tossStore.storeId,

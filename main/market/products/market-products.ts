@@ -1,7 +1,7 @@
 import type { AskedProductEdits } from './asked-edits'
 import type { CatalogScan } from './catalog'
 import type { MarketDeletion } from './deletion'
-import type { ProductEdits } from './edits'
+import type { ProductEdits } from './product-edits'
 import type { MarketFilling } from './filling'
 import type { MarketRegistration } from './registration'
 import type { ListWinnerCandidates } from './winner-candidates'

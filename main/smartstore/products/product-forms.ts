@@ -9,7 +9,7 @@ import { codeOf, messageOf } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { SaveRefusedError } from '../../market/products/edits'
+import { SaveRefusedError } from '../../market/products/product-edits'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
 import type { CenterWorkContext, WithCenterSession } from '../center/center-session'
 

@@ -24,7 +24,7 @@ import {
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { St11Center } from '../center/st11-center'
 import { findSt11ByCodes, findSt11ByPrdNos } from './catalog'
-import { zeroOptions } from './edits'
+import { zeroOptions } from './product-edits'
 import { ProductDetails } from './product-details'
 
 const NO_CODE = '유효한 상품코드가 아닙니다'

@@ -7,7 +7,7 @@ import { workbooks } from '../../../stand-ins/st11/workbooks'
 import { directPage } from '../../../tools/testing/st11-direct'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import type { St11Center } from '../center/st11-center'
-import { parseSt11ProductExcel, readDownloadUrl, readExcelRequests } from './catalog-excel'
+import { parseSt11ProductExcel, readDownloadUrl, readExcelRequests } from './product-export'
 import { st11Scan } from './catalog-scan'
 
 const LIST = 'GET /product/SellProductAjaxAction.tmall'

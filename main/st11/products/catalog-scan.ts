@@ -6,7 +6,7 @@ import { ListNotDueError, SpreadsheetReads, withKnownCodes } from '../../market/
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
 import { listAllOf } from './catalog'
-import { fetchSt11ProductExcel } from './catalog-excel'
+import { fetchSt11ProductExcel } from './product-export'
 
 interface ScanDeps {
   clock: Pick<Clock, 'now' | 'sleep'>

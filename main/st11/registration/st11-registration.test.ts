@@ -17,7 +17,7 @@ import { fakePreview, fakeRun, poolWith } from '../../market/products/fake-run'
 import { type RegistrationRun, refusal, StoreSetupError } from '../../market/products/registration'
 import { MarketLaneTimeoutError } from '../../market/traffic/lane'
 import type { St11Center } from '../center/st11-center'
-import { openSt11Registration } from './open-registration'
+import { makeSt11Registration } from './make-registration'
 import { poolOf, settingsOf } from './testing'
 
 const UPLOAD = 'POST /product/UnitProductRegAjaxAction.tmall'
@@ -78,9 +78,9 @@ const codeOf = (index: number) => `W${String(index).padStart(6, '0')}`
 /** Begins like the application: on the files that the last one has left. */
 const open = (
   settings = { ...DEFAULT_APP_SETTINGS, st11Delivery },
-  more: Partial<Parameters<typeof openSt11Registration>[0]> = {},
+  more: Partial<Parameters<typeof makeSt11Registration>[0]> = {},
 ) => {
-  const { products: opened, completions } = openSt11Registration({
+  const { products: opened, completions } = makeSt11Registration({
     clock: { ...fakeTimers, now: () => now, sleep: async () => {} },
     file: (name) => join(folder, name),
     governor: Object.assign(Object.create(setup.governor), { yieldUnit }),

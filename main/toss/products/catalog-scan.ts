@@ -14,7 +14,7 @@ import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
 import type { TrackedProducts } from '../registration/tracked-products'
-import { fetchTossProductExcel } from './catalog-excel'
+import { fetchTossProductExcel } from './product-export'
 import { codeOfProduct, Cursors, findProduct, listProducts } from './product-requests'
 
 /** Toss takes long series of whole products for the work of a robot, so the rest waits for the next scan. */

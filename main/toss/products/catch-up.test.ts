@@ -13,7 +13,7 @@ import { TOSS_PAUSED_SINCE } from '../../../shared/toss/pause'
 import { CodedError } from '../../base/errors'
 import { fakeClock } from '../../base/fake-clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import type { AskedTask } from '../../market/products/edits'
+import type { AskedTask } from '../../market/products/product-edits'
 import { TossCatchUp } from './catch-up'
 
 const store: Store = { storeId: 's', title: '', marketplaceType: 'toss', managedBy: 'app' }

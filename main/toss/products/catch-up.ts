@@ -22,7 +22,7 @@ import { addMissing, type KeptState, keepState } from '../../base/state-file'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
-import type { AskedTask, TaskObstacle } from '../../market/products/edits'
+import type { AskedTask, TaskObstacle } from '../../market/products/product-edits'
 import {
   changeSince,
   newsSince,

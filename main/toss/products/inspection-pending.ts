@@ -1,4 +1,4 @@
-import { InspectionPendingError } from '../../market/products/edits'
+import { InspectionPendingError } from '../../market/products/product-edits'
 
 /** Toss inspects the product and takes no changes of it. The to-do waits until that has ended. */
 export class TossInspectionPendingError extends InspectionPendingError {

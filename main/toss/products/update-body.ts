@@ -1,7 +1,7 @@
 import type { TossCreateItem } from '../../../shared/toss/options/option-template'
 import type { TossDetailItem, TossProductDetail } from '../../../shared/toss/products/product'
 import { CodedError } from '../../base/errors'
-import { SaveRefusedError } from '../../market/products/edits'
+import { SaveRefusedError } from '../../market/products/product-edits'
 
 /** Toss refuses every change of a product that has more. */
 export const MAX_TOSS_THUMBNAILS = 10

@@ -18,7 +18,7 @@ import { fakeRun, poolWith } from '../../market/products/fake-run'
 import { StoreSetupError } from '../../market/products/registration'
 import { MarketLaneTimeoutError } from '../../market/traffic/lane'
 import { SoldHistories } from '../../market/sold-history'
-import { openTossRegistration } from './open-registration'
+import { makeTossRegistration } from './make-registration'
 import { textsIn } from './inspection'
 import { TrackedProducts } from './tracked-products'
 
@@ -36,7 +36,7 @@ let latest: OrderLine[]
 let parts: ReturnType<typeof testRegistration>
 let tracked: TrackedProducts
 let lateMs: number
-let app: ReturnType<typeof openTossRegistration>
+let app: ReturnType<typeof makeTossRegistration>
 
 beforeAll(async () => {
   setup = await tossSetup()
@@ -54,7 +54,7 @@ beforeEach(() => {
   // It sleeps no longer than a moment.
   const clock = { ...systemClock, now: () => Date.now() + lateMs, sleep: async () => {} }
   tracked = new TrackedProducts({ clock, file })
-  app = openTossRegistration({
+  app = makeTossRegistration({
     clock,
     file,
     governor: setup.governor,

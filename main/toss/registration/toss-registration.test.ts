@@ -18,7 +18,7 @@ import { DailyCounts } from '../../market/products/limits'
 import { refusal, type RegistrationRun } from '../../market/products/registration'
 import { MarketLaneTimeoutError } from '../../market/traffic/lane'
 import { SoldHistories } from '../../market/sold-history'
-import { openTossRegistration } from './open-registration'
+import { makeTossRegistration } from './make-registration'
 import { TrackedProducts } from './tracked-products'
 
 const { storeId, toss } = tossStore
@@ -69,7 +69,7 @@ function opened({ quick = true } = {}) {
   const sold = new SoldHistories({ clock, folder: file('sold') })
   const { governor, http, access: center } = setup
   const options = { clock, file, governor, http, center, tracked, sold, catalog, orders: () => [], ...parts }
-  return { tracked, ...openTossRegistration({ ...options, quick }) }
+  return { tracked, ...makeTossRegistration({ ...options, quick }) }
 }
 
 const runOf = (request: RegistrationRequest, more: Partial<RegistrationRun> = {}) =>

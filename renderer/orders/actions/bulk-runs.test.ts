@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { tickAll, tickOrders } from '../../testing/scenes/action-scenes'
+import { tickAll, tickOrders } from '../../testing/pictures/action-pictures'
 import { someBackend } from '../../testing/fake-backend'
 import { done, refused, somePreview } from '../../testing/order-actions'
 import type { Screen } from '../../testing/screen'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { because, done, refused } from '../../testing/order-actions'
-import { pressStep, tickOrders } from '../../testing/scenes/action-scenes'
+import { pressStep, tickOrders } from '../../testing/pictures/action-pictures'
 import { someBackend, type SomeHandlers } from '../../testing/fake-backend'
 import type { Screen } from '../../testing/screen'
 import { stage } from '../../testing/test-stage'

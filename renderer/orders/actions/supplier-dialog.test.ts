@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { boughtBefore, pressStep } from '../../testing/scenes/action-scenes'
+import { boughtBefore, pressStep } from '../../testing/pictures/action-pictures'
 import { someBackend } from '../../testing/fake-backend'
 import { alikePreview, done, refused, somePreview } from '../../testing/order-actions'
 import type { Screen } from '../../testing/screen'

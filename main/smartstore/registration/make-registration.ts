@@ -32,7 +32,7 @@ interface OpenedRegistration {
 }
 
 /** Registers products on SmartStore, and completes them. */
-export function openSmartstoreRegistration(options: RegistrationOptions): OpenedRegistration {
+export function makeSmartstoreRegistration(options: RegistrationOptions): OpenedRegistration {
   const { clock, file, api, session, withCenterSession, templateForm, madeUpForm = false } = options
   const enrichments = new ProductEnrichments({
     ...options,

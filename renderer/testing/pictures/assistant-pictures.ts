@@ -1,6 +1,6 @@
 import type { AgentEvent } from '../../../shared/agent/agent-record'
 import { someBackend } from '../fake-backend'
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import type { Screen } from '../screen'
 
 async function openConnection(screen: Screen) {
@@ -37,7 +37,7 @@ async function askSomething(screen: Screen) {
   )
 }
 
-export const assistantScenes: Scene[] = [
+export const assistantPictures: Picture[] = [
   {
     name: 'assistant',
     go: openAssistant,

@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import { stage } from '../test-stage'
 
 const folder = process.env.KOVELA_PICTURES
@@ -18,11 +18,11 @@ const looks = [
 /**
  * Checks the accessibility of these screens in both themes. `npm run pictures` runs the same and keeps the pictures.
  */
-export function checkScenes(...scenes: readonly Scene[]) {
+export function checkPictures(...pictures: readonly Picture[]) {
   beforeAll(async () => {
     if (folder) await mkdir(folder, { recursive: true })
   })
-  for (const { name, options, go } of scenes) {
+  for (const { name, options, go } of pictures) {
     test.concurrent(name, async (context) => {
       const screen = await stage.open({ ...options?.(), ...looks[0] }, context)
       await go?.(screen)

@@ -8,7 +8,7 @@ import { st11Setup } from '../../../tools/testing/st11-setup'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
 import { St11AskedEdits } from './asked-edits'
-import { St11ProductEdits } from './edits'
+import { St11ProductEdits } from './product-edits'
 
 const ITEM = 'W1A2B3C'
 const LIST = 'GET /product/SellProductAjaxAction.tmall'

@@ -1,6 +1,6 @@
 import { MINUTE } from '../../../shared/base/time'
 import { someBackend } from '../fake-backend'
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import { someReport } from '../support'
 
 const withReports = () => {
@@ -19,7 +19,7 @@ const withReports = () => {
   return { backend }
 }
 
-export const supportScenes: Scene[] = [
+export const supportPictures: Picture[] = [
   {
     name: 'app-settings',
     async go(screen) {

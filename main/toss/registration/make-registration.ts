@@ -42,7 +42,7 @@ export interface RegistrationOptions
 }
 
 /** Registers products on Toss Shopping, and follows them until Toss has inspected them. */
-export function openTossRegistration(options: RegistrationOptions) {
+export function makeTossRegistration(options: RegistrationOptions) {
   const { catalog, center, tracked, quick = false } = options
   const rules = options.rules ?? tossCategories()
   const limits = new TossLimits(options)

@@ -1,4 +1,4 @@
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import { type FakeBackend, someBackend } from '../fake-backend'
 import { alikePreview, because, done, refused } from '../order-actions'
 import type { Screen } from '../screen'
@@ -57,7 +57,7 @@ export async function tickOrders(screen: Screen, receivers: readonly string[]) {
   }`)
 }
 
-export const actionScenes: Scene[] = [
+export const actionPictures: Picture[] = [
   {
     name: 'supplier-dialog-alike',
     async go(screen) {

@@ -1,7 +1,7 @@
 import { MINUTE } from '../../../shared/base/time'
 import { someBackend } from '../fake-backend'
 import { someInquiries } from '../inquiries'
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import type { Screen } from '../screen'
 
 const open = async (screen: Screen) => {
@@ -11,7 +11,7 @@ const open = async (screen: Screen) => {
   await screen.sees('문의 목록')
 }
 
-export const inquiryScenes: Scene[] = [
+export const inquiryPictures: Picture[] = [
   {
     name: 'inquiries',
     async go(screen) {

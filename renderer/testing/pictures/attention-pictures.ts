@@ -1,9 +1,9 @@
 import { alertsOf, leaveOpen, someInbox } from '../attention'
 import { someOrders } from '../orders'
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import { someBackend } from '../fake-backend'
 
-export const attentionScenes: Scene[] = [
+export const attentionPictures: Picture[] = [
   {
     name: 'attention',
     options: () => {

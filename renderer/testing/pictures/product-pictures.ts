@@ -1,5 +1,5 @@
 import type { Screen } from '../screen'
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import { someBackend } from '../fake-backend'
 import { registrationOf, someResult } from '../products'
 
@@ -15,7 +15,7 @@ const review = async (screen: Screen, box: string, submit: string) => {
   await screen.sees('개 중')
 }
 
-export const productScenes: Scene[] = [
+export const productPictures: Picture[] = [
   { name: 'products', go: openPage },
   {
     name: 'products-many-stores',

@@ -1,5 +1,5 @@
 import type { CollectStoreRow } from '../../../shared/orders/collect-progress-record'
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import { alertsOf } from '../attention'
 import { someOrders } from '../orders'
 import { type FakeBackend, someBackend } from '../fake-backend'
@@ -20,7 +20,7 @@ function collect(
   orders.progress = { startedAt, full: true, phase: 'stores', stores: rows }
 }
 
-export const orderScenes: Scene[] = [
+export const orderPictures: Picture[] = [
   { name: 'work-board', go: (screen) => screen.sees('충전식 전동드릴') },
   {
     name: 'work-board-detail',

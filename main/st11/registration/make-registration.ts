@@ -20,7 +20,7 @@ export interface RegistrationOptions
 }
 
 /** Registers products on 11번가, and completes them. */
-export function openSt11Registration(options: RegistrationOptions) {
+export function makeSt11Registration(options: RegistrationOptions) {
   const { clock, file, catalog, center } = options
   const counts = new DailyCounts({ clock, folder: file('st11-registration-daily'), limit: ST11_DAILY_LIMIT })
   const completions = new Completions({

@@ -1,6 +1,6 @@
 import { someNaverAccounts, someSt11Login, someTossLogin } from '../center-accounts'
 import { refusing } from '../screen'
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import { someBackend } from '../fake-backend'
 
 const withAccounts = () => ({ handlers: { smartstore: { listAccountChannels: someNaverAccounts } } })
@@ -9,7 +9,7 @@ const blockedBySt11 =
   '11번가가 이 인터넷 주소(IP 203.0.113.7)의 접속을 차단했습니다(Cloudflare 1006). 같은 인터넷을 쓰는 PC에서는 11번가 작업을 할 수 없습니다. 다른 인터넷(휴대폰 핫스팟 등)으로 연결하거나 11번가 판매자센터에 차단 해제를 요청하세요. (Ray ID 8f2a3c) 14:05에 이미 다시 확인했습니다. 14:10 이후에 다시 누르거나, 14:35 이후 자동 확인을 기다리세요.'
 
 /** Scrolls to the lists in which the shipping of this store is chosen. */
-const shipping = (storeId: string, name: string): Scene => ({
+const shipping = (storeId: string, name: string): Picture => ({
   name,
   options: () => ({ stored: { 'kovela.selectedStore': storeId } }),
   async go(screen) {
@@ -19,7 +19,7 @@ const shipping = (storeId: string, name: string): Scene => ({
   },
 })
 
-export const storeScenes: Scene[] = [
+export const storePictures: Picture[] = [
   shipping('store-1', 'store-shipping'),
   shipping('store-5', 'store-shipping-toss'),
   shipping('store-7', 'store-shipping-st11'),

@@ -1,11 +1,11 @@
 import controls from '../controls?text'
 import { refusing } from '../screen'
-import type { Scene } from './scenes'
+import type { Picture } from './pictures'
 import { someBackend } from '../fake-backend'
 
 const signedOut = () => ({ ...someBackend(), user: undefined })
 
-export const frameScenes: Scene[] = [
+export const framePictures: Picture[] = [
   { name: 'controls', go: (screen) => screen.page.evaluate(`${controls}.showControls()`) },
   {
     name: 'no-connection',

@@ -1,0 +1,4 @@
+import { assistantPictures } from '../testing/pictures/assistant-pictures'
+import { checkPictures } from '../testing/pictures/check-pictures'
+
+checkPictures(...assistantPictures)
