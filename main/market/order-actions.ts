@@ -1,4 +1,5 @@
 import type { IpcResult } from '../../shared/bridge-contract/define'
+import type { MarketplaceType } from '../../shared/market/marketplace'
 import type {
   ConfirmResult,
   InvoiceItem,
@@ -26,7 +27,7 @@ import {
 import type { OtherLines } from '../../shared/orders/actions/line-action'
 import { messageOf, NotImplementedError } from '../base/errors'
 import { centerFailure } from './center/center-deadline'
-import type { OrderCenter, OrderDesk, SeenActionId, SendingResult } from './order-center'
+import type { OrderCenter, OrderDesk, SeenActionId, SendingResult, ShownAction } from './order-center'
 import { type BeforeSending, forLater } from './sending-lines'
 
 type SendRequest = (sending: BeforeSending) => Promise<SendingResult>
@@ -413,7 +414,7 @@ export class OrderActions implements MarketActions {
   /** Also asks the marketplace what has become of the lines. Whatever fails there changes no result. */
   async #sendAndLook(
     desk: OrderDesk,
-    action: MarketOrderAction,
+    action: ShownAction<MarketplaceType>,
     ...sent: [storeId: string, productOrderNos: readonly string[], request: SendRequest]
   ): Promise<Attempt> {
     const attempt = await this.#send(action, ...sent)

@@ -1,6 +1,11 @@
+import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { ConfirmResult, LineReason, MarketActions } from '../../shared/orders/actions/action-results'
 import type { DispatchRow } from '../../shared/orders/actions/dispatch'
-import type { LineActionId, MarketOrderAction } from '../../shared/orders/actions/market-actions'
+import type {
+  LineActionId,
+  marketActions,
+  MarketOrderAction,
+} from '../../shared/orders/actions/market-actions'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { BeforeSending } from './sending-lines'
 
@@ -29,13 +34,14 @@ export interface SendingResult {
 /** Those that count when the store shows them. Confirmations the marketplaces answer line by line. */
 export type SeenActionId = Exclude<LineActionId, 'confirm'>
 
+/** Those that this marketplace has, and whose effect its store shows. */
+export type ShownAction<Market extends MarketplaceType> = {
+  [Id in SeenActionId | 'dispatch']: true extends (typeof marketActions)[Id]['markets'][Market] ? Id : never
+}[SeenActionId | 'dispatch']
+
 type SendAction = (productOrderNos: readonly string[], sending: BeforeSending) => Promise<SendingResult>
 
-/**
- * Works on orders in a marketplace's center, where nobody else uses the store's account meanwhile. What is missing the
- * marketplace doesn't have.
- */
-export interface OrderDesk extends Partial<Record<SeenActionId, SendAction>> {
+interface Desk<Market extends MarketplaceType> {
   confirm: SendAction
   /** Leaves out the rows that the marketplace cannot take, such as those of a courier that it doesn't know. */
   dispatchable?(rows: readonly DispatchRow[]): Promise<DispatchableRows>
@@ -44,8 +50,18 @@ export interface OrderDesk extends Partial<Record<SeenActionId, SendAction>> {
    * Reads what has become of lines right after an action, where the marketplace must list them now. Those that it doesn't
    * show there yet are missing. `lines`: as they were read before.
    */
-  look?(action: MarketOrderAction, lines: readonly OrderLine[]): Promise<readonly OrderLine[]>
+  look?(action: ShownAction<Market>, lines: readonly OrderLine[]): Promise<readonly OrderLine[]>
 }
+
+/**
+ * Works on orders in this marketplace's center, where nobody else uses the store's account meanwhile. It has every action
+ * that names the marketplace.
+ */
+export type DeskOf<Market extends MarketplaceType> = Desk<Market> &
+  Record<Exclude<ShownAction<Market>, 'dispatch'>, SendAction>
+
+/** That of any marketplace. What is missing the marketplace doesn't have. */
+export type OrderDesk = Desk<MarketplaceType> & Partial<Record<SeenActionId, SendAction>>
 
 export interface DispatchableRows {
   rows: readonly DispatchRow[]

@@ -3,6 +3,7 @@ import type { KovelaUser } from '../../shared/account/user'
 import type { IpcResult } from '../../shared/bridge-contract'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginStatus } from '../../shared/market/login'
+import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import { ask } from '../ui/bridge'
@@ -45,6 +46,9 @@ export class HomeData {
     readonly user: KovelaUser,
     private readonly settings: AppSettings,
   ) {}
+
+  readonly marketOf = (storeId: string): MarketplaceType | undefined =>
+    this.stores.find((store) => store.storeId === storeId)?.marketplaceType
 
   listen(listener: DataListener) {
     this.#listeners.push(listener)

@@ -30,10 +30,7 @@ export function detailPane({ isCurrent, data, side }: Home, board: Board) {
     const isOther = group.key !== drawn?.key
     if (content !== drawn?.content) {
       repaint(pane, () => {
-        const clearNotice = renderDetail(pane, group, {
-          close: leave,
-          marketOf: (id) => data.stores.find((store) => store.storeId === id)?.marketplaceType,
-        })
+        const clearNotice = renderDetail(pane, group, { close: leave, marketOf: data.marketOf })
         drawn = { key: group.key, content, clearNotice }
         hideOrShow()
       })

@@ -123,7 +123,7 @@ export function ordersPage(home: Home): HomePage {
     },
     empty: nothing.element,
   })
-  const bulk = bulkBar(bulkDialog, () => {
+  const bulk = bulkBar(data.marketOf, bulkDialog, () => {
     ticked.clear()
     table.refresh()
     showTicked()

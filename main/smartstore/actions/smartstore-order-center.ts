@@ -6,7 +6,7 @@ import { codeOf, messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { OnPage } from '../../market/center/center-work'
-import type { OrderCenter, OrderDesk, SendingResult } from '../../market/order-center'
+import type { DeskOf, OrderCenter, OrderDesk, SendingResult } from '../../market/order-center'
 import { type BeforeSending, forLater } from '../../market/sending-lines'
 import { MarketCooldownError } from '../../market/traffic/market-cooldown'
 import type { CollectorStore } from '../../../shared/stores/store-record'
@@ -89,7 +89,7 @@ export class SmartstoreOrderCenter implements OrderCenter {
     return { code, message: messageOf(error, `${marketActions[action].name} 실패`) }
   }
 
-  #desk(visit: Visit): OrderDesk {
+  #desk(visit: Visit): DeskOf<'naver'> {
     return {
       confirm: async (productOrderNos, sending) => {
         let outcome = { confirmed: [] as string[], changed: [] as string[] }

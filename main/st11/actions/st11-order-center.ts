@@ -6,7 +6,7 @@ import { st11Confirmation } from '../../../shared/st11/orders'
 import type { Clock } from '../../base/clock'
 import type { OnPage } from '../../market/center/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
-import type { OrderCenter, OrderDesk } from '../../market/order-center'
+import type { DeskOf, OrderCenter, OrderDesk } from '../../market/order-center'
 import { type BeforeSending, forLater, sendLines, unseen } from '../../market/sending-lines'
 import type { St11Store } from '../accounts/st11-accounts'
 import type { St11Center } from '../center/st11-center'
@@ -64,7 +64,7 @@ export class St11OrderCenter implements OrderCenter {
     return { ok: false, error: { code: 'ST11_CENTER_REQUIRED', message } }
   }
 
-  #desk(storeId: string, onPage: OnPage<St11Store, St11Page>): OrderDesk {
+  #desk(storeId: string, onPage: OnPage<St11Store, St11Page>): DeskOf<'st11'> {
     const refOf = (productOrderNo: string) => this.deps.refs.get(storeId, productOrderNo)
 
     /** Sends one request for these lines. Unless the office has refused it, an error says nothing of what was sent. */

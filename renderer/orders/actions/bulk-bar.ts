@@ -1,10 +1,11 @@
 import type { WorkGroup } from '../../../shared/orders/workboard'
 import { button, element } from '../../ui/elements'
-import { type BulkAction, bulkActions, bulkTargets } from './bulk-targets'
+import { type BulkAction, bulkActions, type BulkPlan, bulkTargets, type MarketOf } from './bulk-targets'
 
 /** What can be done with all ticked orders at once, each with the number of orders it would take. */
 export function bulkBar(
-  start: (action: BulkAction, chosen: readonly WorkGroup[]) => void,
+  marketOf: MarketOf,
+  start: (action: BulkAction, plan: BulkPlan) => void,
   untickAll: () => void,
 ) {
   const bar = element('div', undefined, 'bulk-bar')
@@ -15,7 +16,11 @@ export function bulkBar(
   const untick = button('선택 해제', untickAll)
   untick.className = 'quiet'
   let chosen: readonly WorkGroup[] = []
-  const buttons = bulkActions.map((action) => ({ action, control: button('', () => start(action, chosen)) }))
+  const planOf = ({ kind }: BulkAction) => bulkTargets(kind, chosen, marketOf)
+  const buttons = bulkActions.map((action) => ({
+    action,
+    control: button('', () => start(action, planOf(action))),
+  }))
   bar.append(count, left, ...buttons.map(({ control }) => control), untick)
   bar.hidden = true
   return {
@@ -29,7 +34,7 @@ export function bulkBar(
       left.hidden = unseen === 0
       left.textContent = `목록에 없는 ${unseen}건 제외`
       for (const { action, control } of buttons) {
-        const targets = bulkTargets(action.kind, chosen).targets.length
+        const targets = planOf(action).targets.length
         control.textContent = `${action.label} ${targets}`
         control.disabled = targets === 0
         control.title = targets === 0 ? action.empty : `${targets}개 주문 대상 확인`

@@ -1,18 +1,16 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
 import { isLineAction, marketActions } from '../../../shared/orders/actions/market-actions'
-import type { WorkGroup } from '../../../shared/orders/workboard'
 import { modal } from '../../ui/dialogs/work-dialog'
 import { button, element } from '../../ui/elements'
 import { inSlices } from '../../ui/lists/slices'
 import { previewOf } from './bulk-previews'
 import { type BulkRun, buyAll, copyAll, registerAll, sendAll } from './bulk-runs'
 import { bulkTable } from './bulk-table'
-import { type BulkAction, type BulkTarget, bulkTargets } from './bulk-targets'
+import type { BulkAction, BulkExclusion, BulkPlan, BulkTarget } from './bulk-targets'
 import type { OutcomeState } from './line-outcomes'
 
 /** Shows what will be done with the ticked orders, does it on request, and tells what became of each. */
-export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: readonly WorkGroup[]): void {
-  const { targets, excluded } = bulkTargets(kind, groups)
+export function bulkDialog({ kind, label, verb, empty }: BulkAction, { targets, excluded }: BulkPlan): void {
   const view = modal(`${label} — ${targets.length}건`, { wide: true })
   const progress = runProgress()
   view.heading.append(progress.element)
@@ -177,7 +175,7 @@ function exclusions() {
   const summary = element('summary')
   const list = element('ul')
   section.append(summary, element('p', '아래 상품주문은 실행 대상에서 제외합니다.', 'muted'), list)
-  let shown: ReturnType<typeof bulkTargets>['excluded'] = []
+  let shown: readonly BulkExclusion[] = []
   const draw = () =>
     list.replaceChildren(
       ...(section.open ? shown : []).map(({ line: { storeTitle, orderNo, productOrderNo }, reason }) =>
@@ -187,7 +185,7 @@ function exclusions() {
   section.addEventListener('toggle', draw)
   return {
     element: section,
-    show(excluded: typeof shown) {
+    show(excluded: readonly BulkExclusion[]) {
       shown = [...excluded]
       summary.textContent = `제외 ${shown.length}건`
       section.hidden = shown.length === 0

@@ -1,8 +1,12 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { LineAction } from '../../../shared/orders/actions/line-action'
+import { marketActions } from '../../../shared/orders/actions/market-actions'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { someLine } from '../../../shared/orders/some-line'
 import { orderGroups } from '../../../shared/orders/workboard'
 import { type BulkKind, bulkTargets } from './bulk-targets'
+
+const marketOf = (storeId: string) => (storeId === 'toss' ? 'toss' : 'naver')
 
 const bought = (tracking?: string): Partial<OrderLine> => ({
   sellerProductCode: 'W1A2B3C',
@@ -64,14 +68,24 @@ test.each<[string, Partial<OrderLine>, Partial<Record<BulkKind, string>>]>([
   const groups = orderGroups([someLine(change)])
   for (const [kind, reason] of Object.entries(wanted)) {
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the keys of the record above
-    const { targets, excluded } = bulkTargets(kind as BulkKind, groups)
+    const { targets, excluded } = bulkTargets(kind as BulkKind, groups, marketOf)
     expect([kind, targets.length, excluded[0]?.reason ?? '']).toEqual([kind, reason === '' ? 1 : 0, reason])
   }
 })
 
 test('takes only those lines of an order that need it', () => {
   const lines = [someLine({ placingOrderAt: 1 }), someLine({ productOrderNo: '12' })]
-  const { targets, excluded } = bulkTargets('confirm', orderGroups(lines))
+  const { targets, excluded } = bulkTargets('confirm', orderGroups(lines), marketOf)
   expect(targets.map((target) => target.lines)).toEqual([[lines[1]]])
   expect(excluded).toEqual([{ line: lines[0], reason: '이미 발주확인됨' }])
+})
+
+test('leaves out the orders of marketplaces that lack the action', () => {
+  const confirm: LineAction = marketActions.confirm
+  vi.spyOn(confirm, 'markets', 'get').mockReturnValue({ naver: true, toss: false, st11: true })
+  const lines = [someLine({}), someLine({ storeId: 'toss' })]
+  const { targets, excluded } = bulkTargets('confirm', orderGroups(lines), marketOf)
+  vi.restoreAllMocks()
+  expect(targets.map((target) => target.lines)).toEqual([[lines[0]]])
+  expect(excluded).toEqual([{ line: lines[1], reason: '토스쇼핑에는 없는 기능' }])
 })

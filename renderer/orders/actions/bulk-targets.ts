@@ -1,3 +1,4 @@
+import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import { isLineAction, type LineActionId, marketActions } from '../../../shared/orders/actions/market-actions'
 import { type LineFlags, isUnclear, nextActions } from '../../../shared/orders/next-actions'
 import { isCancelledOrder } from '../../../shared/orders/order-category'
@@ -29,13 +30,17 @@ export interface BulkPlan {
   excluded: BulkExclusion[]
 }
 
+/** Undefined while the stores are not known. */
+export type MarketOf = (storeId: string) => MarketplaceType | undefined
+
 /** Sorts the lines of the orders into those that will be worked on and those that will not, each with its reason. */
-export function bulkTargets(kind: BulkKind, groups: readonly WorkGroup[]): BulkPlan {
+export function bulkTargets(kind: BulkKind, groups: readonly WorkGroup[], marketOf: MarketOf): BulkPlan {
   const plan: BulkPlan = { targets: [], excluded: [] }
   for (const group of groups) {
     const lines: OrderLine[] = []
+    const missing = missingAt(kind, marketOf(group.representative.storeId))
     for (const line of group.lines) {
-      const reason = reasonAgainst(kind, line) ?? unclearReason(kind, line)
+      const reason = missing ?? reasonAgainst(kind, line) ?? unclearReason(kind, line)
       if (reason === undefined) lines.push(line)
       else plan.excluded.push({ line, reason })
     }
@@ -43,6 +48,11 @@ export function bulkTargets(kind: BulkKind, groups: readonly WorkGroup[]): BulkP
   }
   return plan
 }
+
+const missingAt = (kind: BulkKind, market: MarketplaceType | undefined) =>
+  market === undefined || !isLineAction(kind) || marketActions[kind].markets[market]
+    ? undefined
+    : `${marketplaces[market].name}에는 없는 기능`
 
 /** Why the line needs no such work, or cannot get it. */
 export function reasonAgainst(kind: BulkKind, line: OrderLine): string | undefined {

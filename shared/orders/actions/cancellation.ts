@@ -36,6 +36,7 @@ export const isPartlyCancelled = ({
 /** The seller agrees that the buyer gets the money back. */
 export const cancelApproval = {
   name: '취소 승인',
+  markets: { naver: true, toss: true, st11: true },
   method: 'approveCancel',
   call: call<Lines<CancelApprovalResult>>(lines, own),
   done: 'approved',

@@ -6,6 +6,7 @@ import { type LineAction, type Lines, lines } from './line-action'
 /** The seller takes the order, and must then send it in time. */
 export const confirmation = {
   name: '발주확인',
+  markets: { naver: true, toss: true, st11: true },
   method: 'confirmMarketOrders',
   call: call<Lines<ConfirmResult>>(lines, own),
   done: 'confirmed',

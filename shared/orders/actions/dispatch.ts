@@ -12,6 +12,7 @@ export const DISPATCH_UNCERTAIN = '센터 반영을 확인하지 못했습니다
 /** The parcel is on its way. */
 export const dispatch = {
   name: '송장 등록',
+  markets: { naver: true, toss: true, st11: true },
   awaits: ({ productOrderStatus }) => productOrderStatus === 'PAYED',
 } as const satisfies MarketAction
 

@@ -1,4 +1,5 @@
 import { type ArgumentCheck, type Call, listOf, text } from '../../bridge-contract/define'
+import type { MarketplaceType } from '../../market/marketplace'
 import type { OrderLine } from '../order-line'
 import type { LineReason } from './action-results'
 
@@ -6,6 +7,8 @@ import type { LineReason } from './action-results'
 export interface MarketAction {
   /** For buttons and messages: "발주확인". */
   name: string
+  /** Which marketplaces have it. The board doesn't offer it for orders of the others. */
+  markets: Readonly<Record<MarketplaceType, boolean>>
   /** Whether the line, as it was read, still waits for it. Otherwise it is clear what became of it. */
   awaits: (line: OrderLine) => boolean
 }
