@@ -59,6 +59,18 @@ export class Seller {
   /** The first morning with the application. */
   async setUp() {
     await this.open()
+    await this.logInEverywhere()
+    await this.#setUpProducts()
+    const enabledAt = this.world.time.now()
+    this.servedSince = enabledAt
+    const autoOrder = { enabled: true, minMarginRate: 0, enabledAt }
+    await this.does('app:setSettings', {
+      autoOrderStores: Object.fromEntries(this.world.shops.map(({ storeId }) => [storeId, autoOrder])),
+    })
+  }
+
+  /** To all marketplaces, on a computer that knows none of the logins yet. */
+  async logInEverywhere() {
     const { smartstore, toss, st11 } = this.world
     const logins: [channel: string, login: Login][] = [
       ...[hanaNaver, doriNaver].map(({ naverId }): [string, Login] => [
@@ -72,13 +84,6 @@ export class Seller {
       this.#next = login
       await this.does(channel)
     }
-    await this.#setUpProducts()
-    const enabledAt = this.world.time.now()
-    this.servedSince = enabledAt
-    const autoOrder = { enabled: true, minMarginRate: 0, enabledAt }
-    await this.does('app:setSettings', {
-      autoOrderStores: Object.fromEntries(this.world.shops.map(({ storeId }) => [storeId, autoOrder])),
-    })
   }
 
   /** What new products need: addresses, delivery terms, and how many there shall be. */
