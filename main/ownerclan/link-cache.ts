@@ -9,24 +9,35 @@ import { diag } from '../diagnostics/diag'
 /** Longer than orders are shown. */
 const RETENTION_MS = 45 * DAY
 
-interface StoredEntry extends OwnerclanLinkCacheEntry {
+interface Line {
   storeId: string
   productOrderNo: string
 }
 
-type Line = Pick<StoredEntry, 'storeId' | 'productOrderNo'>
+type StoredEntry = Line & OwnerclanLinkCacheEntry
 
-/** Remembers purchases that will not change any more, so that the supplier is asked less. Losing it costs time only. */
+/** The numbers of all that was found for a line, whatever is still open about it. */
+interface FoundPurchases extends Line {
+  purchaseIds: readonly string[]
+  at: number
+}
+
+/**
+ * Remembers purchases that will not change any more, so that the supplier is asked less, and the numbers of all others, so
+ * that nothing is bought again when its list lacks them after a restart.
+ */
 export class OwnerclanLinkCache {
   readonly #entries = new Map<string, StoredEntry>()
+  readonly #found = new Map<string, FoundPurchases>()
   #dirty = false
 
   /** `file`: `ownerclan-link-cache.json` in the data folder. */
   constructor(private readonly deps: { file: string; clock: Pick<Clock, 'now'> }) {
     const reading = readState(deps.file, entriesIn)
-    if (reading.state === 'read')
-      for (const entry of reading.content) this.#entries.set(lineKey(entry), entry)
-    else if (reading.state !== 'absent') {
+    if (reading.state === 'read') {
+      for (const entry of reading.content.entries) this.#entries.set(lineKey(entry), entry)
+      for (const found of reading.content.found) this.#found.set(lineKey(found), found)
+    } else if (reading.state !== 'absent') {
       warn('CACHE_READ_FAILED', '오너클랜 연결 캐시를 읽지 못해 새로 조회합니다')
     }
   }
@@ -41,15 +52,25 @@ export class OwnerclanLinkCache {
     this.#dirty = true
   }
 
+  readonly found = (line: Line): readonly string[] => this.#found.get(lineKey(line))?.purchaseIds ?? []
+
+  setFound({ storeId, productOrderNo }: Line, purchaseIds: readonly string[]) {
+    const key = lineKey({ storeId, productOrderNo })
+    if (purchaseIds.join() === this.found({ storeId, productOrderNo }).join()) return
+    if (purchaseIds.length === 0) this.#found.delete(key)
+    else this.#found.set(key, { storeId, productOrderNo, purchaseIds, at: this.deps.clock.now() })
+    this.#dirty = true
+  }
+
   /** Writes what has changed. After a failure, the next call tries again. */
   flush() {
     const oldest = this.deps.clock.now() - RETENTION_MS
-    for (const [key, { at }] of this.#entries) {
-      if (at < oldest) this.#dirty = this.#entries.delete(key)
+    for (const rows of [this.#entries, this.#found]) {
+      for (const [key, { at }] of rows) if (at < oldest) this.#dirty = rows.delete(key)
     }
     if (!this.#dirty) return
     try {
-      writeState(this.deps.file, [...this.#entries.values()])
+      writeState(this.deps.file, [...this.#entries.values(), ...this.#found.values()])
       this.#dirty = false
     } catch {
       warn('CACHE_WRITE_FAILED', '오너클랜 연결 캐시를 저장하지 못했습니다')
@@ -57,17 +78,23 @@ export class OwnerclanLinkCache {
   }
 }
 
-function entriesIn(json: unknown): StoredEntry[] {
+/** Both kinds stand in one list. */
+function entriesIn(json: unknown) {
   if (!Array.isArray(json)) throw new Error('not a list')
-  return json.flatMap((row: unknown) => {
+  const entries: StoredEntry[] = []
+  const found: FoundPurchases[] = []
+  for (const row of json.filter(isRecord)) {
+    const { storeId, productOrderNo, purchaseIds, at } = row
+    if (typeof storeId !== 'string' || typeof productOrderNo !== 'string') continue
     const entry = parseCachedOwnerclanLinks(row)
-    if (entry === undefined || !isRecord(row)) return []
-    const { storeId, productOrderNo } = row
-    return typeof storeId === 'string' && typeof productOrderNo === 'string'
-      ? [{ storeId, productOrderNo, ...entry }]
-      : []
-  })
+    if (entry !== undefined) entries.push({ storeId, productOrderNo, ...entry })
+    else if (Array.isArray(purchaseIds) && purchaseIds.every(isText) && typeof at === 'number')
+      found.push({ storeId, productOrderNo, purchaseIds, at })
+  }
+  return { entries, found }
 }
+
+const isText = (value: unknown): value is string => typeof value === 'string'
 
 const warn = (code: string, message: string) =>
   diag.log({ level: 'warn', area: 'ownerclan', operation: 'link-cache', code, message })
