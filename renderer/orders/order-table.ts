@@ -5,15 +5,11 @@ import { button, element } from '../ui/elements'
 import { tag } from '../ui/repaint'
 import { rowWindow } from '../ui/lists/row-window'
 import { orderRow, productOrderRow } from './order-row'
-
-export interface Sorting {
-  field: SortField
-  ascending: boolean
-}
+import { sortedBy, type Sorting } from './state/board-view'
 
 interface TableParts {
   sorting: () => Sorting
-  sort: (field: SortField) => void
+  sort: (sorting: Sorting) => void
   /** The focused order, and whether its details are open. */
   focused: () => { key?: string; open: boolean }
   choose: (group: ShownOrder) => void
@@ -73,7 +69,7 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick, emp
     const column = element('th', label, name)
     column.role = 'columnheader'
     for (const [field, text] of sortable) {
-      const control = button(text, () => sort(field))
+      const control = button(text, () => sort(sortedBy(field, sorting())))
       control.className = 'quiet'
       if (column.hasChildNodes()) column.append(' / ')
       column.append(control)
