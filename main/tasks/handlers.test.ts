@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { DAY, HOUR } from '../../shared/base/time'
+import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { CodedError } from '../base/errors'
 import { InspectionPendingError } from '../market/products/product-edits'
@@ -256,6 +256,23 @@ test('a refusal is reported with its evidence, and a sale that could not be stop
   await registry.retry()
   expect(book.tasks).toMatchObject([{ state: 'manual' }])
   expect(log.filter(({ code }) => code === 'SUSPENDED_INSTEAD')).toMatchObject([{ storeId: 'a', ref: '1' }])
+})
+
+test.each([
+  ['dearer', 'goes off sale when that is refused again an hour later', 70],
+  ['nothing', 'stays on sale when it would only cost less', undefined],
+  ['soldOut', 'goes off sale at once when an option is sold out', 0],
+] as const)('a product whose change is refused (%s) %s', async (missed, _, stoppedAfter) => {
+  const { registry, clock, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  next.sync = Array.from({ length: 99 }, () => refusal(missed))
+  await registry.dispatchMany([notice('n', { type: 'product.price' }, oc(100))])
+  let stopped: number | undefined
+  for (let minutes = 0; minutes < 240; minutes += 5) {
+    if (changes().includes('suspend a 1')) stopped ??= minutes
+    await clock.advance(5 * MINUTE)
+    await registry.retry()
+  }
+  expect(stopped).toBe(stoppedAfter)
 })
 
 const breakdowns = () =>

@@ -81,7 +81,7 @@ test('a product is deleted by hand where it is still open, and a store that fail
   const { actions, book, state, next, changes } = tasks
   state.standing = () => 'other'
   state.loggedOut.add('b')
-  next.zeroStock = [refusal('안 됨')]
+  next.zeroStock = [refusal()]
   await expect(actions.removeProduct('n')).rejects.toThrow(
     '상품을 삭제하지 못한 스토어가 있습니다 — b 상점: 스토어에 로그인한 뒤 다시 시도하세요',
   )
@@ -92,7 +92,7 @@ test('a product is deleted by hand where it is still open, and a store that fail
   await actions.removeProduct('n')
   expect(changes()).toEqual(['delete b 2 by hand'])
   expect(book.tasks[0]?.result.split('\n')).toEqual([
-    'a 상점: 의자 센터에서 삭제 — 삭제 0개, 재고 0 저장을 센터가 거절해 판매중지 1개(센터 사유: 안 됨) — 센터에서 상품 정보를 고친 뒤 판매를 다시 시작하세요',
+    'a 상점: 의자 센터에서 삭제 — 삭제 0개, 재고 0 저장을 센터가 거절해 판매중지 1개(센터 사유: HTTP 400 · 상품명을 확인해 주세요.) — 센터에서 상품 정보를 고친 뒤 판매를 다시 시작하세요',
     'b 상점: 의자 센터에서 삭제 — 삭제 1개',
     'c 상점: 먼저 끝남',
     'd 상점: 의자 센터에 상품이 없습니다(이미 삭제됨)',

@@ -14,7 +14,12 @@ import { CodedError } from '../base/errors'
 import { fakeClock } from '../base/fake-clock'
 import { ProductOperations } from '../market/product-operations'
 import type { MarketDeletion } from '../market/products/deletion'
-import { type ProductEdits, SaveRefusedError, type TaskObstacle } from '../market/products/product-edits'
+import {
+  type MissedChange,
+  type ProductEdits,
+  SaveRefusedError,
+  type TaskObstacle,
+} from '../market/products/product-edits'
 import { fakePort } from '../market/products/fake-deletion'
 import { TaskActions } from './task-actions'
 import { TaskBook } from './task-book'
@@ -27,8 +32,11 @@ export const START = 1_800_000_000_000
 export const ITEM = 'W1A2B3C'
 
 export const lostLogin = () => new CodedError('LOGGED_OUT', '로그인이 필요합니다', { cls: 'auth' })
-export const refusal = (message = 'HTTP 400 · 상품명을 확인해 주세요.') =>
-  new SaveRefusedError(message, naverRejection('zero-stock', 400, {}, {}))
+export const refusal = (missed: MissedChange = 'soldOut') =>
+  new SaveRefusedError('HTTP 400 · 상품명을 확인해 주세요.', {
+    rejection: naverRejection('zero-stock', 400, {}, {}),
+    missed,
+  })
 
 export interface TestProduct {
   storeId: string

@@ -1,7 +1,14 @@
 import { recordOf } from '../../shared/base/checks'
 import type { CapabilityEndpoint } from '../../shared/diagnostics/capability'
 import { fingerprint, mismatches, NO_DATA } from '../../shared/diagnostics/contract-shape'
-import { type FailedVerdict, isSuccess, type RawAnswer, type Verdict } from '../market/center/center-answer'
+import { classifyHttpStatus } from '../diagnostics/classify'
+import {
+  busyReason,
+  type FailedVerdict,
+  isSuccess,
+  type RawAnswer,
+  type Verdict,
+} from '../market/center/center-answer'
 import { LoggedOutError } from '../market/traffic/market-cooldown'
 import { TossRequestError } from './toss-error'
 
@@ -9,8 +16,6 @@ import { TossRequestError } from './toss-error'
  * All answers of Toss come in an envelope: `{ resultType: 'SUCCESS', success }`, or
  * `{ resultType: 'FAIL', error: { errorCode, reason } }`. Nothing here sends a request or keeps anything.
  */
-
-const TOSS_429_REASON = '토스쇼핑 요청이 많아 잠시 거절되었습니다. 잠시 후 다시 시도하세요. (HTTP 429)'
 
 const refusalIn = (data: unknown) => {
   const { resultType, error } = recordOf(data)
@@ -34,12 +39,13 @@ export function judgeTossResponse(
     shape: parsed ? fingerprint(shape) : NO_DATA,
   })
   const { isFailure, errorCode } = refusalIn(data)
+  const cls = classifyHttpStatus(status)
   if (status === 401 || (isFailure && errorCode === '401')) {
     return failure('auth', new LoggedOutError('toss').message)
   }
-  if (status === 429 || status >= 500) return failure('upstream', `HTTP ${status}`)
+  if (cls === 'upstream') return failure('upstream', `HTTP ${status}`)
   if (isFailure) return failure('business', ['FAIL', errorCode].join(' ').trim())
-  if ([404, 405, 410].includes(status)) {
+  if (cls === 'drift') {
     return failure('drift', `HTTP ${status} 봉투 없음`, '봉투(resultType) 있는 응답')
   }
   if (!isSuccess(status)) return failure('unknown', `HTTP ${status} 봉투 없음`)
@@ -65,7 +71,7 @@ export function unwrapTossResponse({ status, data }: RawAnswer, verdict: Verdict
   const details = { status, request, cls, recordedDrift: recorded }
   const { isFailure, errorCode, reason } = refusalIn(data)
   if (isFailure || !isSuccess(status)) {
-    const otherwise = status === 429 ? TOSS_429_REASON : `HTTP ${status}`
+    const otherwise = status === 429 ? `${busyReason('toss')} (HTTP 429)` : `HTTP ${status}`
     throw new TossRequestError(reason ?? otherwise, { ...details, errorCode })
   }
   const envelope = recordOf(data)

@@ -63,7 +63,11 @@ export class MarketBlockError extends CodedError {
 }
 
 export class LoggedOutError extends CodedError {
-  constructor(market: MarketArea) {
+  constructor(
+    market: MarketArea,
+    /** It was noticed after a request had done its work. */
+    readonly isAfterwards = false,
+  ) {
     super('LOGGED_OUT', `${marketplacesByArea[market].name} 로그인이 필요합니다.`, { cls: 'auth' })
   }
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/base/checks'
 import type { CenterPage } from '../center/center-page'
-import { RefusedError, type TaskProgress } from './task'
+import { checkRows, RefusedError, type TaskProgress, uncheckedLine } from './task'
 
 const EMPTY_CONFIRM_MESSAGE = '일시적인 장애가 발생했습니다.'
 const INVALID_CONFIRM_MESSAGE =
@@ -37,8 +37,14 @@ export async function confirmOrders(
 ): Promise<{ confirmed: string[]; changed: string[] }> {
   const ask = async (operationName: Operation, numbers: readonly string[], leaving?: () => void) =>
     rowsIn(await request('/o/v3/graphql', 'POST', question(operationName, numbers), leaving), numbers)
-  const checked = await ask('validatePlaceOrderSeller', productOrderNos)
-  if (checked.size === 0) throw new RefusedError(EMPTY_CONFIRM_MESSAGE, true)
+  const parts = await checkRows(productOrderNos, async (numbers) => {
+    const rows = await ask('validatePlaceOrderSeller', numbers)
+    if (rows.size === 0) throw new RefusedError(EMPTY_CONFIRM_MESSAGE, true)
+    return rows
+  })
+  const unchecked = parts.flatMap(({ rows, error }) => (error ? [{ rows, error }] : []))
+  if (unchecked.length === parts.length) throw unchecked[0]?.error
+  const checked = new Map(parts.flatMap(({ answer }) => [...(answer ?? [])]))
   const reasonForAll = refusalOfAll([...checked.values()])
   const good = [...checked].flatMap(([productOrderNo, { success, arrivalGuaranteed }]) =>
     success && !arrivalGuaranteed ? [productOrderNo] : [],
@@ -48,6 +54,11 @@ export async function confirmOrders(
   const confirmed: string[] = []
   const changed: string[] = []
   for (const productOrderNo of productOrderNos) {
+    const failure = unchecked.find(({ rows }) => rows.includes(productOrderNo))
+    if (failure !== undefined) {
+      refuse(uncheckedLine(productOrderNo, '발주확인', failure.error))
+      continue
+    }
     const isSent = good.includes(productOrderNo)
     const { success, failureCode } = (isSent ? placed : checked).get(productOrderNo) ?? {}
     if (isSent && success) {

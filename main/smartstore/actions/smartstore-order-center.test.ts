@@ -20,8 +20,8 @@ const lost = new CenterRequestError(0, {}, 'Failed to fetch')
 const http = (status: number) => new CenterRequestError(status, {}, `HTTP ${status}`)
 
 /**
- * Lets the center answer the requests of an action one after another; an error rejects. Returns the result, the lines
- * that were about to be sent, and the last request.
+ * Lets the center answer the requests of an action one after another, and further ones like the last; an error rejects.
+ * Returns the result, the lines that were about to be sent, and the last request.
  */
 async function answered(
   action: 'confirm' | 'dispatch' | 'cancel',
@@ -32,7 +32,7 @@ async function answered(
   let timeIsUp = (_error: Error) => {}
   const answer = async (body: unknown, leaving = () => {}) => {
     last = body
-    const next = answers.shift()
+    const next = answers.length > 1 ? answers.shift() : answers[0]
     // These fail before the request leaves.
     if (next !== PAUSE && next !== GONE) leaving()
     if (next === SILENCE) timeIsUp(SILENCE)
@@ -183,7 +183,12 @@ const refused = [{ productOrderNo: 'b', reason: '배송 중입니다.' }]
 test.each([
   { name: 'one refused', answers: [dispatchable, 200], sent: 'a 3', result: { failed: refused } },
   // The store itself will show what became of them.
-  { name: 'a failure afterwards', answers: [dispatchable, 500], sent: 'a 3', result: { failed: refused } },
+  {
+    name: 'a failure afterwards',
+    answers: [dispatchable, 500],
+    sent: 'a 3',
+    result: { failed: refused, unanswered: false },
+  },
   {
     name: 'a lost answer',
     answers: [dispatchable, lost],
@@ -225,6 +230,24 @@ test.each([
   },
   { name: 'a failed check', answers: [http(502)], result: { failed: later('송장 검증 HTTP 502') } },
   { name: 'a refused check', answers: [http(400)], result: { failed: all('송장 검증 HTTP 400') } },
+  {
+    name: 'one over which the check breaks down',
+    answers: [http(500), dispatchable, http(500), dispatchable, 200],
+    sent: 'a 3',
+    result: { failed: [{ productOrderNo: 'b', reason: '송장 검증 HTTP 500', again: true }] },
+  },
+  {
+    name: 'a refusal of all that were sent',
+    answers: [dispatchable, 400],
+    sent: 'a 3',
+    result: {
+      failed: refused,
+      refused: ['a', '3'].map((productOrderNo) => ({
+        productOrderNo,
+        reason: expect.stringContaining('400'),
+      })),
+    },
+  },
   {
     name: 'a refusal without a reason',
     answers: [{ bSuccess: false, htReturnValue: { results: [row('a')] } }],

@@ -27,6 +27,7 @@ import { firstText, recordsIn } from '../../../shared/smartstore/center-values'
 import type { Clock } from '../../base/clock'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { failedChange } from '../../market/failed-change'
 import { type CenterRequest, CenterRequestError } from './center-page'
 import type { WithCenterSession } from './center-session'
 
@@ -101,7 +102,8 @@ export class NaverAddresses {
     const body = naverAddressBookBody(empty, accountNo, input, place)
     let lost: unknown
     const answer = await request('/api/addressbook', 'POST', body).catch((error: unknown) => {
-      if (isRefusal(error)) throw error
+      // After any other failure the address may have been added.
+      if (failedChange(error) !== 'unclear') throw error
       lost = error
     })
 
@@ -221,10 +223,6 @@ async function placeOf(request: CenterRequest, input: NaverAddressInput) {
   }
   return naverAddressInfoBody(place, input)
 }
-
-/** After any other failure the address may have been added. */
-const isRefusal = (error: unknown) =>
-  error instanceof CenterRequestError && error.status >= 400 && error.status < 500
 
 const LOG = { area: 'smartstore', operation: 'addresses' } as const
 

@@ -2,9 +2,10 @@ import type { NaverAddressesSetting } from '../../../shared/account/settings-rec
 import type { Fields, SaveBody } from '../../../shared/products/center/center-form'
 import type { ClaimAddressSelection } from '../../../shared/smartstore/address-rules'
 import { isRecord, recordOf } from '../../../shared/base/checks'
+import { failedChange } from '../../market/failed-change'
 import type { DeleteProductRow } from '../../market/products/deletion'
 import { loadClaimAddressSelection } from '../center/addresses'
-import { type CenterPage, CenterRequestError } from '../center/center-page'
+import { type CenterPage, CenterRequestError, refusalIn } from '../center/center-page'
 import type { WithCenterSession } from '../center/center-session'
 import { findByCodes } from './find-by-codes'
 import { forms } from './product-forms'
@@ -60,12 +61,13 @@ const enrichmentPort = (page: CenterPage, accountId: string): EnrichmentPort => 
 
   async convert(body) {
     const headers = { 'content-type': 'application/json;charset=utf-8' }
-    const { status, ok, text } = await page.exchange(CONVERT, { method: 'POST', headers, body })
-    if (status >= 400 && status < 500) {
-      return { refusal: `센터가 상세설명 SmartEditor ONE 변환을 거절해 HTML로 둡니다 (HTTP ${status})` }
+    const converted = await page.exchange(CONVERT, { method: 'POST', headers, body })
+    if (!converted.ok) {
+      const error = refusalIn(converted)
+      if (failedChange(error) !== 'refused') throw error
+      return { refusal: `센터가 상세설명 SmartEditor ONE 변환을 거절해 HTML로 둡니다 (${error.message})` }
     }
-    if (!ok) throw new CenterRequestError(status, {}, `HTTP ${status}`)
-    const answer = documentIn(text)
+    const answer = documentIn(converted.text)
     return answer === undefined
       ? { refusal: '센터가 상세설명 SmartEditor ONE 변환 문서를 주지 않아 HTML로 둡니다' }
       : { document: answer }

@@ -179,6 +179,17 @@ test('a product follows the supplier, and a second call saves nothing', async ()
   expect(codes()).toEqual(['OPTION_FORM_REFERENCE'])
 })
 
+test.each([
+  ['dearer', oc(12_000, ['빨강', 12_000, 3], ['파랑', 12_000, 3])],
+  ['dearer', oc(6000, ['빨강', 6000, 3], ['파랑', 9000, 3])],
+  ['nothing', oc(6000, ['빨강', 6000, 3], ['파랑', 6000, 3], ['초록', 8000, 3])],
+  ['soldOut', oc(5000, ['빨강', 5000, 3], ['파랑', 5000, 0])],
+])('a refused change tells what is wrong with the product until it is made (%s)', async (missed, wanted) => {
+  const product = add({ option }, { trouble: 'refused' })
+  const refused = { code: 'SAVE_REFUSED', missed, rejection: { task: 'sync' } }
+  await expect(edits.sync(storeId, String(product.id), wanted, {})).rejects.toMatchObject(refused)
+})
+
 test('a product without stock is for sale again', async () => {
   const product = add({ stockQuantity: 0, status: 'OUTOFSTOCK' })
   expect(await edits.sync(storeId, String(product.id), oc(7000), {})).toMatchObject({ restocked: 1 })

@@ -28,7 +28,6 @@ import {
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import { ensureSt11ExcelSendCloseTemplate } from '../center/addresses'
 import type { St11Center } from '../center/st11-center'
-import { St11RequestError } from '../session-response'
 import { type Completions, logPending } from './completions'
 import { logRegistration } from './log'
 import { registeredCodes } from './registered'
@@ -185,10 +184,9 @@ export class St11Registration implements MarketRegistration {
         const isToBlame = classifyError(error) === 'business'
         result.failed.push({ productId, productName, reason: message, ...(!isToBlame && { again: true }) })
       }
-      const status = error instanceof St11RequestError ? error.status : 0
       const cls = classifyFollowUp(error)
-      if ([401, 403].includes(status) || cls === 'auth') throw error
-      if (status === 429 || status >= 500 || cls === 'upstream') {
+      if (cls === 'auth') throw error
+      if (cls === 'upstream') {
         this.rests.begin(storeId)
         result.stopped = RESTING
         warn(storeId, 'ST11_SERVER_ERROR', `11번가 서버 오류: ${message}`, error)
