@@ -212,10 +212,6 @@ async function readPage<Field extends string>(
   const list = answer?.data?.[name]
   if (!Array.isArray(list?.elements) || !list.pagination) throw new Error('주문 응답 형식 오류')
   const isShort = missingRows(list.elements, list.pagination, page) > 0
-  // Otherwise a store that is busy would look like one without orders.
-  if (list.elements.length === 0 && isShort) {
-    throw new Error('센터가 주문 목록을 비워 보냈습니다')
-  }
   const rows = list.elements.map((element: Record<string, Plain>) => kept(element, fields))
   return { rows, more: page < Number(list.pagination.totalPages), isShort }
 }

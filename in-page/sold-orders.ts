@@ -18,6 +18,8 @@ export interface SoldOrdersAnswer {
   orders: { productNo: string; orderedAt: number }[]
   /** There are further pages. */
   more: boolean
+  /** How many orders the center has counted and not listed. */
+  missing: number
   merchantNo: string
 }
 
@@ -35,6 +37,7 @@ export async function readSoldOrders(question: SoldOrdersQuestion): Promise<Sold
     sellerOrderSearchTypes: orderKinds,
   }
   const orders: SoldOrdersAnswer['orders'] = []
+  let missing = 0
   for (let page = firstPage; page < firstPage + pages; page++) {
     const answer = await request('/o/v3/graphql', {
       method: 'POST',
@@ -42,13 +45,11 @@ export async function readSoldOrders(question: SoldOrdersQuestion): Promise<Sold
       body: JSON.stringify({ ...query, variables: { ...variables, paging_page: page } }),
     })
     const { elements, totalPages, pagination } = listIn(answer)
-    // What is missing here would count as never sold, and be deleted.
-    const missing = missingRows(elements, pagination, page)
-    if (missing > 0) throw new Error(`주문 이력 ${missing}건을 받지 못했습니다. 삭제하지 않았습니다.`)
+    missing += missingRows(elements, pagination, page)
     orders.push(...elements.map(soldIn))
-    if (page >= totalPages) return { orders, more: false, merchantNo: own }
+    if (page >= totalPages) return { orders, more: false, missing, merchantNo: own }
   }
-  return { orders, more: true, merchantNo: own }
+  return { orders, more: true, missing, merchantNo: own }
 }
 
 function listIn(answer: unknown) {

@@ -28,7 +28,7 @@ export function openSmartstoreShop(deps: SmartstoreShopDeps): SmartstoreShop {
   const { center, catalog, withCenterSession } = deps
   const sessions = new FormSessions({ withCenterSession })
   const edits = new SmartstoreProductEdits(sessions)
-  const deletion = smartstoreDeletion(withCenterSession)
+  const deletion = smartstoreDeletion(withCenterSession, deps.clock)
   const { products, withPreparationCenter } = makeSmartstoreRegistration(deps)
   return {
     withPreparationCenter,

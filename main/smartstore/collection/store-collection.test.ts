@@ -138,7 +138,7 @@ test.each<{
       },
     },
     outcome: ['error', '센터가 주문 목록을 비워 보냈습니다'],
-    cls: 'unknown',
+    cls: 'upstream',
   },
   // After a failed query the store's number is read anew.
   { route: PAGE, failure: { status: 500 }, outcome: ['error', '판매관리 HTML HTTP 500'], cls: 'upstream' },

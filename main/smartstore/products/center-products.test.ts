@@ -35,7 +35,7 @@ afterEach(() => {
 })
 
 const inCenter = <Result>(task: (port: DeletePort) => Promise<Result>) =>
-  smartstoreDeletion(setup.withCenterSession).withCenter(storeId, (center) => center.run(task))
+  smartstoreDeletion(setup.withCenterSession, systemClock).withCenter(storeId, (center) => center.run(task))
 
 const added = (code: string, more?: Partial<CenterProduct>) =>
   setup.products.add(accountId, { code, name: '컵, "큰"\n것', price: 9000 }, more)

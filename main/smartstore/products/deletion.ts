@@ -6,6 +6,7 @@ import { MINUTE, SECOND } from '../../../shared/base/time'
 import { fingerprint } from '../../../shared/diagnostics/contract-shape'
 import { PRODUCT_STATUSES } from '../../../shared/products/center/product-status'
 import { pageScript } from '../../base/page-script'
+import type { Clock } from '../../base/clock'
 import { diag } from '../../diagnostics/diag'
 import type {
   DeletePort,
@@ -14,6 +15,7 @@ import type {
   ProductVisits,
   SoldOrder,
 } from '../../market/products/deletion'
+import { ShortLists } from '../../market/short-lists'
 import type { CenterPage } from '../center/center-page'
 import type { WithCenterSession } from '../center/center-session'
 import { ordersQuery } from '../collection/queries'
@@ -28,17 +30,26 @@ const MOST_PAGES = 400
 export const BULK_CHANGES = '/api/products/bulk-update'
 
 /** Deletes products in the SmartStore center. */
-export const smartstoreDeletion = (withCenterSession: WithCenterSession): MarketDeletion => ({
-  progressTimeoutMs: 3 * MINUTE,
-  withCenter: (storeId, work) =>
-    withCenterSession(storeId, ({ accountId, run }) =>
-      work({ accountId, run: (task) => run((page) => task(deletePort(page))) }),
-    ),
-})
+export function smartstoreDeletion(
+  withCenterSession: WithCenterSession,
+  clock: Pick<Clock, 'now'>,
+): MarketDeletion {
+  const short = new ShortLists(clock)
+  return {
+    progressTimeoutMs: 3 * MINUTE,
+    withCenter(storeId, work) {
+      const mayDo = (isWhole: boolean) => short.mayDo(storeId, isWhole)
+      return withCenterSession(storeId, ({ accountId, run }) =>
+        work({ accountId, run: (task) => run((page) => task(deletePort(page, mayDo))) }),
+      )
+    },
+  }
+}
 
-/** What the deletion asks, on a page that works for the store. */
+/** What the deletion asks, on a page that works for the store. `mayDo`: whether a list of orders is enough (see `ShortLists`). */
 export function deletePort(
   page: Pick<CenterPage, 'centerCall' | 'assertOwnStore' | 'otherStore' | 'store'>,
+  mayDo = (isWhole: boolean) => isWhole,
 ): Required<Omit<DeletePort, 'pageSize'>> {
   const search = (wanted: ProductSearch) => page.centerCall(products.call('searchProducts', wanted))
   /** Read once, when the page has just begun to work for the store: what another store has sold protects nothing here. */
@@ -46,6 +57,7 @@ export function deletePort(
   return {
     async orders({ from, to }) {
       const orders: SoldOrder[] = []
+      let missing = 0
       for (let firstPage = 1; firstPage <= MOST_PAGES; firstPage += PAGES_PER_SCRIPT) {
         const question = { query: ordersQuery, from, to, firstPage, pages: PAGES_PER_SCRIPT, merchantNo }
         const answer = await page.centerCall(soldOrders.call('readSoldOrders', question), {
@@ -54,7 +66,11 @@ export function deletePort(
         if (merchantNo === undefined) await page.assertOwnStore()
         ;({ merchantNo } = answer)
         orders.push(...answer.orders)
-        if (!answer.more) return orders
+        missing += answer.missing
+        if (answer.more) continue
+        // What is missing here would count as never sold, and be deleted.
+        if (mayDo(missing === 0)) return orders
+        throw new Error(`주문 이력 ${missing}건을 받지 못했습니다. 삭제하지 않았습니다.`)
       }
       throw new Error('주문 이력이 너무 많아 끝까지 읽지 못했습니다.')
     },

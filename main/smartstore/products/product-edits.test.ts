@@ -9,6 +9,7 @@ import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
 import type { WithCenterSession } from '../center/center-session'
 import { SmartstoreAskedEdits } from './asked-edits'
+import { systemClock } from '../../base/clock'
 import { smartstoreDeletion } from './deletion'
 import { SmartstoreProductEdits } from './product-edits'
 import { FormSessions } from './product-forms'
@@ -42,7 +43,7 @@ beforeAll(async () => {
       pollMs: 20,
     }),
     edits,
-    deletion: smartstoreDeletion(withCenterSession),
+    deletion: smartstoreDeletion(withCenterSession, systemClock),
     catalog,
   })
 })

@@ -165,7 +165,7 @@ test.each([
   [
     'a list that is empty although it has rows',
     { body: { orderingLogistics: [], totalCount: 3 } },
-    '11번가 주문 목록 응답을 읽지 못했습니다.',
+    '11번가가 주문 목록을 비워 보냈습니다.',
   ],
   [
     'a list whose rows have no number',
