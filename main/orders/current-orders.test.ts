@@ -5,7 +5,8 @@ import { onCurrentOrders } from './current-orders'
 test.each<[string, StoreCollectionState, boolean, string]>([
   ['are known', 'ok', true, 'read, bought'],
   ["can't be read again", 'ok', false, 'read, refused'],
-  ['could not be read before', 'error', false, 'bought'],
+  ['could not be read before', 'error', true, 'read, bought'],
+  ['nobody may read', 'logged-out', false, 'bought'],
 ])('before a purchase, orders that %s', async (_, state, readable, expected) => {
   const events: string[] = []
   const buy = onCurrentOrders(() => ({

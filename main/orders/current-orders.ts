@@ -14,9 +14,10 @@ export const onCurrentOrders =
   <More extends unknown[], Result>(act: (storeId: string, ...more: More) => Promise<Result>) =>
   async (storeId: string, ...more: More): Promise<Result> => {
     const { stores } = orders().getOrdersSnapshot()
-    // Of a store that could not be read there is no order to act on.
-    const isKnown = stores.some((store) => store.storeId === storeId && store.state === 'ok')
-    if (isKnown && !(await orders().readLatestOrders(storeId, OLDEST_MS))) {
+    const state = stores.find((store) => store.storeId === storeId)?.state
+    // A store that could not be read is asked again. Without a login there is nothing to ask.
+    const canBeRead = state === 'ok' || state === 'error'
+    if (canBeRead && !(await orders().readLatestOrders(storeId, OLDEST_MS))) {
       throw new Error('주문이 그사이 바뀌었는지 확인하지 못했습니다. 잠시 후 다시 시도하세요.')
     }
     return act(storeId, ...more)
