@@ -61,16 +61,17 @@ export class CancelApprovals {
       return false
     }
     this.#pauseTold = false
-    const sent = approvals.map(({ row, productOrderNos }) => ({
-      productOrderNos,
-      before: journal.get(orderKey(row)),
-      row: {
+    const sent = approvals.map(({ row, productOrderNos }) => {
+      const before = journal.get(orderKey(row))
+      const approving: AutoCancelEntry = {
         ...row,
-        state: 'approving' as const,
+        state: 'approving',
         at: clock.now(),
         approveAttempted: [...new Set([...row.approveAttempted, ...productOrderNos])],
-      },
-    }))
+        ...(before?.state === 'uncertain' && { again: true }),
+      }
+      return { productOrderNos, before, row: approving }
+    })
     journal.write(...sent.map(({ row }) => row))
     journal.show(publish)
     const numbers = approvals.flatMap(({ productOrderNos }) => productOrderNos)

@@ -48,7 +48,7 @@ test.each<[string, Error, string]>([
   await autoOrder.run()
   // Another collection has ended.
   await autoOrder.run()
-  expect([work.notices.length, stateOf('1'), stateOf('3')]).toEqual([2, 'retry', undefined])
+  expect([work.notices, stateOf('1'), stateOf('3')]).toEqual([[], 'retry', undefined])
   supplier.buy = (orderNo) => {
     if (orderNo === '1') throw error
   }

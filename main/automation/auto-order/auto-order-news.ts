@@ -80,6 +80,8 @@ export class AutoOrderNews {
   /** `final`: the seller has to look for an uncertain purchase, too. */
   tell(row: AutoOrderEntry, { final = false } = {}) {
     const { state, notified } = row
+    // It is tried again soon. Of what waits for hours `waits` tells.
+    if (state === 'retry') return
     if (state === 'uncertain' && row.attempts < AUTO_ORDER_MAX_ATTEMPTS && !final) return
     const now = this.deps.clock.now()
     // The next try mostly works.
