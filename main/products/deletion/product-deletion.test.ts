@@ -42,7 +42,12 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
       waitForOwner: async () => 'owner',
       automationStopMessage: (standing, work) => `${standing}: ${work}`,
     },
-    sales: new SalesHistory({ clock, folder: join(folder, 'sold'), backendTime: () => lease.backendTime }),
+    sales: new SalesHistory({
+      clock,
+      folder: join(folder, 'sold'),
+      backendTime: () => lease.backendTime,
+      ordered: () => [],
+    }),
     ordered: () => ordered,
     popular: new PopularProducts({ clock, folder: join(folder, 'popular') }),
     catalog: { removeIds },

@@ -7,10 +7,12 @@ import {
   mergeSoldWindow,
   resumableHistory,
   type SoldHistory,
+  type TimeWindow,
 } from '../../../shared/products/keeping/sold-history'
 import type { Clock } from '../../base/clock'
+import { CodedError } from '../../base/errors'
 import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
-import type { DeletePort } from '../../market/products/deletion'
+import type { DeletePort, SoldOrder } from '../../market/products/deletion'
 
 export type KnownSales = Pick<SoldHistory, 'products' | 'coveredFrom'>
 
@@ -22,6 +24,8 @@ interface SalesHistoryDeps {
   folder: string
   /** The latest time that the backend has told; 0 when it has told none. */
   backendTime: () => number
+  /** When the orders were made that stand on the store's board. */
+  ordered: (storeId: string) => readonly number[]
 }
 
 /** Remembers what each store has sold, so that two years of orders are read only once. */
@@ -50,6 +54,7 @@ export class SalesHistory {
     let history = resumableHistory(this.#load(file), accountId, startedAt)
     for (const window of historyWindows(history, startedAt)) {
       const orders = await port.orders(window)
+      this.#refuseShort(storeId, window, orders)
       history = mergeSoldWindow(history, { ...window, accountId, startedAt, orders })
       // What can't be written is read again next time, so the rest is read at once.
       if (this.#save(file, history) && window.to < startedAt) return undefined
@@ -58,6 +63,18 @@ export class SalesHistory {
       throw new Error('판매 이력을 끝까지 확인하지 못해 삭제하지 않았습니다.')
     }
     return history
+  }
+
+  /** A busy center also answers with an empty list. Remembered as read, it would prove for two years that nothing has sold. */
+  #refuseShort(storeId: string, { from, to }: TimeWindow, orders: readonly SoldOrder[]) {
+    const listed = new Set(orders.map(({ orderedAt }) => orderedAt))
+    // Before the last window ends, a buyer may have ordered in one and paid in the next.
+    const isLast = to > this.deps.clock.now()
+    const isMissing = (at: number) => at >= from && !listed.has(at)
+    if (!isLast || !this.deps.ordered(storeId).some(isMissing)) return
+    const message =
+      '센터가 최근 주문을 모두 보여주지 않아 상품을 삭제하지 않았습니다. 잠시 후 다시 시도하세요.'
+    throw new CodedError('ORDERS_UNKNOWN', message, { cls: 'upstream' })
   }
 
   #load(file: string): SoldHistory | undefined {
