@@ -9,6 +9,7 @@ import type { StoreListRow } from '../../shared/stores/store-record'
 import { ask } from '../ui/bridge'
 import { follow } from '../ui/follow'
 import { type NavContext, stateOfCollection } from './nav-config'
+import { followOrders } from './orders-feed'
 
 /** Each function is called after the data of its name have changed. */
 export interface DataListener {
@@ -59,8 +60,15 @@ export class HomeData {
    * the stores are known by then.
    */
   start(isCurrent: () => boolean, failed: (message: string) => void) {
-    const [list, orders] = [kovela.stores.list(), kovela.orders.get()]
-    this.#firstList = list
+    const list = (this.#firstList = kovela.stores.list())
+    const orders = followOrders({
+      take: (next, initial) => {
+        this.#forgetOldConnections(next)
+        this.orders = next
+        this.tell('orders', initial)
+      },
+      failed,
+    })
     const ends = [
       follow({
         listen: kovela.inquiries.onUpdated,
@@ -70,26 +78,12 @@ export class HomeData {
           this.tell('inquiries')
         },
       }),
-      follow({
-        listen: kovela.orders.onUpdated,
-        read: () => orders,
-        take: (next, initial) => {
-          this.#forgetOldConnections(next)
-          this.orders = next
-          this.tell('orders', initial)
-        },
-        failed,
-      }),
-      kovela.orders.onProgress((progress) => {
-        if (this.orders === undefined) return
-        this.orders = { ...this.orders, progress }
-        this.tell('orders')
-      }),
+      orders.end,
       kovela.app.onSettingsUpdated((next) => this.takeSettings(next)),
       kovela.stores.onUpdated((next) => this.#takeNewList(next)),
     ]
     return {
-      filled: Promise.allSettled([list, orders]),
+      filled: Promise.allSettled([list, orders.first]),
       listed: this.#takeFirstList(list, isCurrent),
       end: () => {
         for (const end of ends) end()
