@@ -2,12 +2,49 @@ import type { OrderLine } from '../../../shared/orders/order-line'
 import { entryOf } from '../../../shared/stores/per-store'
 import { ask } from '../../ui/bridge'
 import { element } from '../../ui/elements'
+import { field } from '../../ui/fields'
+import { repaint } from '../../ui/repaint'
+import { refreshStore } from './order-popup'
+import { type MethodPanel, type MethodView, tell, type UnsettledOrder } from './supplier-methods'
+
+/** Marks the order as bought elsewhere. */
+export function elsewherePanel(
+  { group, lines, ownerclanLines }: UnsettledOrder,
+  view: MethodView,
+): MethodPanel {
+  const panel = element('fieldset')
+  const memo = element('input')
+  memo.maxLength = 200
+  memo.placeholder = '예: 쿠팡에서 구매'
+  memo.ariaLabel = '직접 발주 메모'
+  panel.append(field('메모 (선택)', memo), element('p', '개인정보는 입력하지 마세요', 'muted small-text'))
+  void warningOfSecondPurchase(ownerclanLines).then((warning) =>
+    repaint(view.dialog, () => panel.append(...warning)),
+  )
+  return {
+    element: panel,
+    label: () => '직접 발주로 표시',
+    canChoose: () => true,
+    canRun: () => lines.length > 0,
+    async run() {
+      const numbers = lines.map(({ productOrderNo }) => productOrderNo)
+      const { storeId } = group.representative
+      const answer = await kovela.actions.markSupplierOrdered(storeId, numbers, memo.value)
+      if (answer.ok) {
+        tell(view, '발주 ✓ (직접) · 송장은 나중에 직접 입력하세요.', 'done')
+        view.settled()
+        refreshStore(group)
+      } else tell(view, answer.error.message, 'alert danger')
+      return answer
+    },
+  }
+}
 
 /**
  * Marks of what was bought elsewhere stay on this computer. When another one buys new orders by itself, it would buy these
  * lines as well, unless they are confirmed.
  */
-export async function warningOfSecondPurchase(lines: readonly OrderLine[]): Promise<HTMLElement[]> {
+async function warningOfSecondPurchase(lines: readonly OrderLine[]): Promise<HTMLElement[]> {
   const open = lines.find(({ placingOrderAt }) => !placingOrderAt)
   if (open === undefined) return []
   const [lease, settings] = await Promise.all([

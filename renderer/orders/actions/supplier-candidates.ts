@@ -5,11 +5,58 @@ import { deriveLumaroOrOwnerclanProductId } from '../../../shared/ownerclan/prod
 import { element } from '../../ui/elements'
 import { money, orderDate } from '../../ui/formats'
 import { ocStatuses } from '../../ui/ownerclan-labels'
+import { refreshStore } from './order-popup'
+import { type MethodPanel, type MethodView, NO_ANSWER, tell, type UnsettledOrder } from './supplier-methods'
+
+/** Links the order with purchases that exist. */
+export function linkPanel({ group, lines, candidates }: UnsettledOrder, view: MethodView): MethodPanel {
+  const panel = element('fieldset')
+  const ticked = new Set<string>()
+  if (candidates.length > 0) {
+    panel.append(
+      candidateTable(candidates, lines, (purchaseId, isTicked) => {
+        if (isTicked) ticked.add(purchaseId)
+        else ticked.delete(purchaseId)
+        view.update()
+      }),
+    )
+  }
+  return {
+    element: panel,
+    label: () => `선택한 주문 연결 (${ticked.size})`,
+    canChoose: () => candidates.length > 0,
+    canRun: () => ticked.size > 0,
+    async run() {
+      const wanted = [...ticked]
+      const { storeId, orderNo } = group.representative
+      const answer = await kovela.actions.linkOwnerclanOrders(storeId, orderNo, wanted)
+      if (!answer.ok) {
+        tell(view, answer.error.message, 'alert danger')
+        return answer
+      }
+      const { linked, failed } = answer.data
+      const reasons = new Map(failed.map(({ purchaseId, reason }) => [purchaseId, reason]))
+      const others = wanted.filter((purchaseId) => !linked.includes(purchaseId))
+      for (const purchaseId of linked) tell(view, `OC 주문 ${purchaseId}: 연결 ✓`, 'done')
+      for (const purchaseId of others) {
+        const reason = reasons.get(purchaseId) ?? NO_ANSWER
+        tell(view, `OC 주문 ${purchaseId}: 실패 · ${reason}`, 'alert danger')
+      }
+      if (linked.length > 0) {
+        view.settled()
+        refreshStore(group)
+      }
+      if (others.length === 0) return answer
+      const message = `${linked.length}건 연결 · ${others.length}건 실패 · 결과를 확인하세요.`
+      return { ok: false, error: { code: 'OC_LINK_PARTIAL', message } }
+    },
+  }
+}
 
 const columns = ['선택', '주문시각', '상품/옵션·수량', '금액', '상태', '송장']
 
 /** Purchases for the same recipient, to tick those that belong to the order. */
-export function candidateTable(
+function candidateTable(
   candidates: readonly OwnerclanCandidate[],
   lines: readonly OrderLine[],
   tick: (purchaseId: string, isTicked: boolean) => void,

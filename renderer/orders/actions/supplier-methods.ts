@@ -1,13 +1,53 @@
+import type { IpcResult } from '../../../shared/bridge-contract'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import type { WorkGroup } from '../../../shared/orders/workboard'
+import type { OwnerclanCandidate } from '../../../shared/ownerclan/match-record'
 import { element } from '../../ui/elements'
 
 export type SupplierMethod = 'link' | 'new' | 'external'
 
-interface MethodCard {
+export const NO_ANSWER = '처리 결과를 확인하지 못했습니다. 주문 상태를 확인하세요.'
+
+/** What of an order the seller still has to settle with a supplier. */
+export interface UnsettledOrder {
+  group: WorkGroup
+  lines: readonly OrderLine[]
+  /** Those that can be bought from OwnerClan. */
+  ownerclanLines: readonly OrderLine[]
+  /** Purchases for the same receiver, which may be this order's. */
+  candidates: readonly OwnerclanCandidate[]
+}
+
+/** What a method needs of the dialog. */
+export interface MethodView {
+  dialog: HTMLDialogElement
+  /** Below all methods, for what has become of the work. */
+  results: HTMLElement
+  /** Must be called after the answers of the panel's functions have changed. */
+  update: () => void
+  /** The order is settled: nothing more can be done here. */
+  settled: () => void
+}
+
+/** The part of the dialog for one method. */
+export interface MethodPanel {
+  element: HTMLFieldSetElement
+  /** On the button that does the work. */
+  label: () => string
+  canChoose: () => boolean
+  canRun: () => boolean
+  run: () => Promise<IpcResult>
+}
+
+export interface MethodCard {
   method: SupplierMethod
   title: string
   description: string
   status: string
 }
+
+export const tell = ({ results }: MethodView, text: string, className: string) =>
+  results.append(element('p', text, className))
 
 let groups = 0
 
