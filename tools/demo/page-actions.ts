@@ -51,3 +51,9 @@ export const typeInto = (name: string, text: string) =>
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(field, ${JSON.stringify(text)})
     field.dispatchEvent(new Event('input', { bubbles: true }))
     return true })()`
+
+/** Has the board list only what this text finds. */
+export const searchFor = (text: string) =>
+  `(() => { const field = document.querySelector('[aria-label="주문 검색"]')
+    field.value = ${JSON.stringify(text)}
+    field.dispatchEvent(new Event('input', { bubbles: true })) })()`

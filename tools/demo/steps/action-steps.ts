@@ -2,6 +2,7 @@ import type { ConfirmResult } from '../../../shared/orders/actions/action-result
 import { stores } from '../../../stand-ins/seed'
 import { until } from '../../until'
 import { atStore } from '../at-store'
+import { searchFor } from '../page-actions'
 import type { Step } from './step'
 
 const [{ storeId, naverAccountId: accountId }] = stores
@@ -11,11 +12,6 @@ const store = atStore({
   shopIn: ({ smartstore }) => ({ orders: smartstore.orders, site: smartstore.center }),
 })
 const EXECUTE = 'POST /o/sale/delivery/dispatch2'
-
-const searchFor = (text: string) =>
-  `(() => { const field = document.querySelector('[aria-label="주문 검색"]')
-    field.value = ${JSON.stringify(text)}
-    field.dispatchEvent(new Event('input', { bubbles: true })) })()`
 
 export const actionSteps: readonly Step[] = [
   {

@@ -1,7 +1,7 @@
 import { stores } from '../../../stand-ins/seed'
 import { until } from '../../until'
 import { collect } from './order-steps'
-import { press, sees } from '../page-actions'
+import { press, searchFor, sees } from '../page-actions'
 import type { Step } from './step'
 
 /** Both belong to the account that an earlier step has logged in. */
@@ -15,6 +15,14 @@ const pressCounted = (text: string) => `(() => {
   return button !== undefined
 })()`
 
+/** Ticks the order where the board lists it. Only the rows in sight are drawn, so it is searched for. */
+const tick = (orderNo: string) => `(() => {
+  ${searchFor(orderNo)}
+  const box = document.querySelector('[aria-label="${orderNo} 선택"]')
+  if (box?.checked === false) box.click()
+  return box !== null
+})()`
+
 export const bulkSteps: readonly Step[] = [
   {
     name: 'bulk-confirmed',
@@ -25,18 +33,10 @@ export const bulkSteps: readonly Step[] = [
       )
       await collect(demo, 'orders.refresh()')
       await application.page(`document.querySelector('.nav-item').click()`)
-      await application.page(`(() => {
-        const wanted = ${JSON.stringify(bought.map(({ purchase }) => purchase.orderNo))}
-        const search = document.querySelector('.board-toolbar [type=search]')
-        for (const orderNo of wanted) {
-          search.value = orderNo
-          search.dispatchEvent(new Event('input'))
-          const box = document.querySelector('[aria-label="' + orderNo + ' 선택"]')
-          if (!box.checked) box.click()
-        }
-        search.value = ''
-        search.dispatchEvent(new Event('input'))
-      })()`)
+      for (const { purchase } of bought) {
+        await until(() => application.page<boolean>(tick(purchase.orderNo)), `${purchase.orderNo} is listed`)
+      }
+      await application.page(searchFor(''))
       await until(
         async () => (await application.page(pressCounted('일괄 발주확인'))) === true,
         'the bulk bar',

@@ -49,7 +49,8 @@ export const productSteps: readonly Step[] = [
       await press(application, living.title)
       await press(application, `${COUNT}개 삭제`)
       await press(application, '상품 삭제')
-      await sees(application, '삭제 완료')
+      // What was deleted before stands there until it begins.
+      await sees(application, `삭제 ${COUNT}개 · 실패 0개`)
       await picture('products-deleted')
       const storeId = JSON.stringify(living.storeId)
       const { result } = await ask<DeletionProgress>(application, `productDeletion.get(${storeId})`)

@@ -1,11 +1,11 @@
-import { DAY } from '../../../shared/base/time'
+import { MINUTE } from '../../../shared/base/time'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { buyFor } from '../../../stand-ins/bought-goods'
 import type { Order } from '../../../stand-ins/orders/order'
 import { stores } from '../../../stand-ins/seed'
 import { until } from '../../until'
 import { collect, collectStore, snapshotOf } from './order-steps'
-import { press, sees } from '../page-actions'
+import { press, searchFor, sees } from '../page-actions'
 import type { Demo, Step } from './step'
 
 const [living] = stores
@@ -34,11 +34,7 @@ const call = (name: string, { storeId, orderNo, productOrderNo }: OrderLine) =>
 
 /** Opens the dialog in which the order is bought. */
 async function openPurchase({ application }: Demo, { orderNo, receiverName = '' }: OrderLine) {
-  await application.page(`(() => {
-    const field = document.querySelector('[type=search]')
-    field.value = ${JSON.stringify(orderNo)}
-    field.dispatchEvent(new Event('input'))
-  })()`)
+  await application.page(searchFor(orderNo))
   await sees(application, receiverName)
   await press(application, 'OC 발주')
   await sees(application, '상품 원가')
@@ -106,7 +102,7 @@ export const supplierSteps: readonly Step[] = [
       // The buyer has ordered the same before, and that was bought at the supplier's own site.
       const line = await newOrder(demo, (order) => {
         const [purchase] = buyFor(standIns.ownerclan.warehouse, living, order.purchase, [order], '')
-        if (purchase) purchase.createdAt -= DAY
+        if (purchase) purchase.createdAt -= 15 * MINUTE
       })
       await openPurchase(demo, line)
       await sees(application, '수취인과 상품·수량이 같은 오너클랜 주문이 있습니다.')
