@@ -12,6 +12,7 @@ import { relay } from './bridge/relay'
 import type { McpDataSource } from './data-source'
 import { KovelaMcpHttpServer, urlOf } from './server'
 import { someSource } from './testing'
+import { until } from '../../tools/until'
 
 let ends = new Cleanup()
 afterEach(() => {
@@ -119,7 +120,7 @@ test('nobody else is served', async () => {
 test('a port that is taken is named, and the next start works', async () => {
   const other = createServer().listen(0, '127.0.0.1')
   ends.add(() => void other.close())
-  await vi.waitFor(() => expect(other.listening).toBe(true))
+  await until(() => other.listening)
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- it listens on a port
   const { port } = other.address() as AddressInfo
   const server = someServer()
@@ -178,9 +179,9 @@ test.each<[string, (server: KovelaMcpHttpServer) => void]>([
   const items = [{ productCode: 'W000001' }, { productCode: 'W000002' }]
   const answer = client.callTool({ name: 'set_soldout', arguments: { store: 'n1', items } })
   answer.catch(() => {})
-  await vi.waitFor(() => expect(written).toHaveLength(1))
+  await until(() => written.length === 1)
   end(server)
-  await vi.waitFor(() => expect(server.status().running).toBe(true))
+  await until(() => server.status().running)
   goOn()
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(written).toEqual(['W000001'])
@@ -229,7 +230,7 @@ test('what a client no longer waits for is not waited for by the bridge either',
     listening.closeAllConnections()
     listening.close()
   })
-  await vi.waitFor(() => expect(listening.listening).toBe(true))
+  await until(() => listening.listening)
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- it listens on a port
   const { port } = listening.address() as AddressInfo
   await relay(ours, httpTransport(urlOf(port)))
@@ -237,5 +238,5 @@ test('what a client no longer waits for is not waited for by the bridge either',
   await theirs.send({ jsonrpc: '2.0', id: 1, method: 'tools/call', params: {} })
   await new Promise((resolve) => listening.once('request', resolve))
   await theirs.send({ jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId: 1 } })
-  await vi.waitFor(() => expect(dropped).toHaveBeenCalled())
+  await expect.poll(() => dropped).toHaveBeenCalled()
 })

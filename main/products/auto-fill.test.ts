@@ -187,7 +187,7 @@ test('a run of an hour keeps no other store waiting, and no store gets two', asy
   })
   const fill = open()
   const first = fill.run()
-  await vi.waitFor(() => expect(register).toHaveBeenCalled())
+  await expect.poll(() => register).toHaveBeenCalled()
   await fill.run()
   expect(runs()).toEqual([
     ['a', 10],

@@ -12,6 +12,7 @@ import { CodedError } from '../base/errors'
 import { StoreFullError } from '../market/products/registration'
 import type { RegisterProducts } from './registration-port'
 import { Rotation } from './rotation'
+import { until } from '../../tools/until'
 
 const NIGHT = new Date(2026, 2, 1, 3).getTime()
 const store = { storeId: '__proto__', title: '', managedBy: 'app' }
@@ -277,7 +278,7 @@ test('what may have been deleted is replaced, also when the application has ende
     return new Promise(() => {})
   })
   void open().run()
-  await vi.waitFor(() => expect(open().getProductRotation(storeId).missing).toBe(50))
+  await until(() => open().getProductRotation(storeId).missing === 50)
   register.mockResolvedValueOnce(registers(50))
   await open().run()
   expect(register).toHaveBeenLastCalledWith(storeId, { count: 50 }, { automatic: 'rotate' })
@@ -302,7 +303,7 @@ test('a store that takes hours keeps neither other marketplaces waiting nor the 
   const done = () => remove.mock.calls.map(([id]) => id)
   const rotation = open()
   const first = rotation.run()
-  await vi.waitFor(() => expect(done()).toEqual(['slow', storeId]))
+  await expect.poll(done).toEqual(['slow', storeId])
   await rotation.run()
   expect(done()).toEqual(['slow', storeId, 'next'])
   // Another computer has taken over.

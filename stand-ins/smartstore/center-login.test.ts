@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { standInSmartstore } from '.'
 import { hanaNaver } from '../seed'
 import { INIT, likeAPage, testCaller } from './test-caller'
@@ -31,12 +31,14 @@ test.each([
 })
 
 test('whoever sends faster than allowed is refused for a while', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const ask = testCaller(center, logIn(hanaNaver.naverId))
   await ask('GET', INIT)
   protection.limit = { calls: 3, withinMs: 200 }
-  await new Promise((resolve) => setTimeout(resolve, 250))
+  vi.advanceTimersByTime(250)
   const burst = await Promise.all([1, 2, 3, 4].map(() => ask('GET', CHANNELS)))
   expect(burst.map((answer) => Array.isArray(answer))).toEqual([true, true, true, false])
-  await new Promise((resolve) => setTimeout(resolve, 250))
+  vi.advanceTimersByTime(250)
   expect(await ask('GET', CHANNELS)).toHaveLength(2)
 })

@@ -51,7 +51,7 @@ test('only one question is open about the same report, and a no leaves nothing b
   let answer = (_approved: boolean) => {}
   const { use, submit, confirmWrite } = desk(new Promise((resolve) => (answer = resolve)))
   const first = callTool(use, 'submit_error_report', given)
-  await vi.waitFor(() => expect(confirmWrite).toHaveBeenCalled())
+  await expect.poll(() => confirmWrite).toHaveBeenCalled()
   expect(await callTool(use, 'submit_error_report', given)).toEqual({
     refusal: '같은 내용의 신고 확인 창이 이미 열려 있습니다.',
   })

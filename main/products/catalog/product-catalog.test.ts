@@ -8,6 +8,7 @@ import type { CatalogProgress, CatalogScan, ScannedProduct } from '../../market/
 import type { DeleteProductRow } from '../../market/products/deletion'
 import { row as deleteRow } from '../../market/products/fake-deletion'
 import { ProductCatalog } from './product-catalog'
+import { until } from '../../../tools/until'
 
 const row = (id: string, name?: string) => ({ id, channelNos: [id], ...(name && { name }) })
 const scanned = (id: string, code = `QV_WAAAA0${id}`): ScannedProduct => ({ ...row(id), code })
@@ -215,6 +216,6 @@ test('products that come and go together are written once, and never half', asyn
   expect(existsSync(file)).toBe(false)
   await Promise.resolve()
   catalog.add('shop', 'WAAAA06', row('6'))
-  await vi.waitFor(() => expect(existsSync(file)).toBe(true))
+  await until(() => existsSync(file))
   expect(restarted().catalog.productIds('shop')).toEqual(new Set(['2', '5', '6']))
 })

@@ -46,8 +46,10 @@ test('a silent server and a page that hangs are told apart, and the next work go
 
 test('a page that no longer answers since its last work is replaced', async () => {
   const loads = pageLoads()
-  await work((page) => page.evaluate('void setTimeout(() => { for (;;); }, 50)'))
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  setup.center.on('POST /last', () => success(null))
+  const last = `void setTimeout(() => { navigator.sendBeacon('/last'); for (;;); }, 50)`
+  await work((page) => page.evaluate(last))
+  await setup.center.arrived('POST /last')
   expect(await call('/v3/test/who')).toEqual([living.toss.merchantId, '88001'])
   expect(pageLoads()).toBeGreaterThan(loads)
 })

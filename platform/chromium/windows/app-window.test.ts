@@ -72,15 +72,16 @@ test('large events arrive whole and in their turn, and leave nothing behind', as
   const { session } = await window.page.ready
   await window.page.run('void heard.splice(0)')
   const text = `'"\\\u2028\n\${1}\`한` + 'x'.repeat(2_000_000)
-  for (let turn = 0; turn < 40; turn++) {
+  for (let turn = 0; turn < 5; turn++) {
     window.emit('news', { turn, text })
     window.emit('news', turn)
     await until(async () => (await window.page.run('heard.length')) === 2)
     const [large, small] = await window.page.run<[{ turn: number; text: string }, number]>('heard.splice(0)')
     expect([large.turn, large.text === text, small]).toEqual([turn, true, turn])
   }
+  await session.send('HeapProfiler.collectGarbage')
   const { usedSize } = await session.send('Runtime.getHeapUsage')
-  expect(usedSize).toBeLessThan(100_000_000)
+  expect(usedSize).toBeLessThan(3_000_000)
 })
 
 test.each([

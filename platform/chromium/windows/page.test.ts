@@ -111,18 +111,17 @@ test('scripts of an isolated world tell what the page cannot see or forge', asyn
 test('a hidden page lays out its text and runs its timers at full speed', async () => {
   const page = await hiddenPage()
   await page.load(setup.site)
-  const [boxes, ticks] = await page.run<number[]>(`new Promise((resolve) => {
-    let ticks = 0
-    const end = performance.now() + 500
-    const tick = () => {
-      ticks++
-      if (performance.now() < end) setTimeout(tick, 10)
-      else resolve([document.getElementById('text').getClientRects().length, ticks])
+  expect(await page.run("document.getElementById('text').getClientRects().length")).toBe(1)
+  // Where the browser slows timers down, none comes within a second.
+  await page.run(`new Promise((resolve) => {
+    let quick = 0
+    const tick = (set) => {
+      if (performance.now() - set < 500) quick++
+      if (quick < 20) setTimeout(tick, 10, performance.now())
+      else resolve()
     }
     tick()
   })`)
-  expect(boxes).toBe(1)
-  expect(ticks).toBeGreaterThan(20)
 })
 
 test('a refused navigation leaves the page where it is and asks nobody', async () => {

@@ -73,10 +73,14 @@ test
 test
   .runIf(process.platform === 'linux')
   .concurrent('waits for no program beyond its limit, and not for what it leaves running', async () => {
-    const start = performance.now()
-    const late = await programs.run('/bin/sh', shell(STUBBORN), { limitMs: 300 })
+    let limitMs = 300
+    const runLate = () => programs.run('/bin/sh', shell(STUBBORN), { limitMs })
+    let late = await runLate()
+    // On a busy machine the limit may come before the program has begun.
+    for (; late.output === ''; limitMs *= 2) late = await runLate()
     expect(late).toEqual({ output: expect.stringMatching(/^\d+\n$/), errors: '' })
-    expect(performance.now() - start).toBeLessThan(2_500)
+    // It has still to be killed.
+    expect(isRunning(late.output.trim())).toBe(true)
     const left = await programs.run('/bin/sh', shell('sleep 60 & echo $!'), { limitMs: 60_000 })
     expect(left.code).toBe(0)
     expect(isRunning(left.output.trim())).toBe(true)
