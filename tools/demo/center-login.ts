@@ -38,7 +38,11 @@ export async function renewedAlone(demo: Demo, store: { storeId: string }): Prom
   await restartSignedIn(demo)
   const start = performance.now()
   await until(isLoggedIn(demo, store), 'logged in without a person')
-  const shown = (await demo.application.ask('market.windows')).find(({ visible }) => visible)
+  const took = Math.round(performance.now() - start)
+  const windows = () => demo.application.ask('market.windows')
+  const shown = (await windows()).find(({ visible }) => visible)
   if (shown) throw new Error(`${shown.title} was shown`)
-  return `${Math.round(performance.now() - start)} ms`
+  // Nothing else is done in the store before.
+  await until(async () => (await windows()).length === 0, 'its window has closed')
+  return `${took} ms`
 }
