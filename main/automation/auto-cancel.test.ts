@@ -228,6 +228,20 @@ test('what was refused or got no answer is never sent again', async () => {
   expect(states()).toEqual(['failed', 'done'])
 })
 
+test('of approvals that do not arrive the seller hears once a day, after the second try', async () => {
+  const { work, autoCancel, supplier } = shop({})
+  supplier.approves = false
+  for (const orderNo of ['1', '2', '3']) work.order(orderNo, CANCELLED)
+  await autoCancel.run()
+  expect(work.notices).toEqual([])
+  await work.hours(6, () => {
+    work.held.length = 0
+    return autoCancel.run()
+  })
+  expect(work.notices).toMatchObject([{ body: expect.stringContaining('외 2건 · 센터에서 확인') }])
+  expect(work.messages).toHaveLength(1)
+})
+
 test('an order is judged by what is known when its turn comes', async () => {
   const statuses = { OC1: 'preparing', OC2: 'paid', OC3: 'paid' }
   const { work, autoCancel, sent, supplier } = shop(statuses)

@@ -208,6 +208,17 @@ test('numbers that have not arrived are sent again one by one, after the others'
   ])
 })
 
+test('of numbers that do not arrive the seller hears once a day, after the second try', async () => {
+  const { work, autoInvoice, center } = shop()
+  center.answer = () => ({})
+  for (const orderNo of ['1', '2', '3']) work.order(orderNo, boughtWith(SENT))
+  await autoInvoice.run()
+  expect(work.notices).toEqual([])
+  await work.hours(6, autoInvoice.run)
+  expect(work.notices).toMatchObject([{ body: expect.stringContaining('외 2건 · 송장 등록 결과') }])
+  expect(work.messages).toHaveLength(1)
+})
+
 test.each<[string, InvoiceResult, Partial<OrderLine>]>([
   ['were not sent for a reason that passes', { ...none, failed: [{ ...refusal, again: true }] }, {}],
   ['were skipped for a buyer who wanted to cancel', { ...none, skipped: [refusal] }, { section: 'claim' }],
