@@ -1,6 +1,8 @@
 import { batches } from '../../../shared/base/lists'
 import type { CenterProductRow } from '../../../shared/products/center/center-product'
 import type { ProductStatus } from '../../../shared/products/center/product-status'
+import { messageOf } from '../../base/errors'
+import { failedChange } from '../failed-change'
 
 /** A product as the deletion needs it. A row without `channelNos` is never deleted: nobody can say whether it sold. */
 export interface DeleteProductRow extends Omit<CenterProductRow, 'stockQuantity'> {
@@ -103,3 +105,26 @@ export const productsByNumber = (
     }
     return found.filter((row) => row.accountId === accountId && row.status !== 'DELETE')
   })
+
+/**
+ * Deletes products at a marketplace that refuses all for one of them, and doesn't say which. Returns why single ones were
+ * refused.
+ */
+export async function deleteApart(
+  ids: readonly string[],
+  send: (ids: readonly string[]) => Promise<void>,
+): Promise<ReadonlyMap<string, string>> {
+  const refused = new Map<string, string>()
+  try {
+    await send(ids)
+  } catch (error) {
+    if (failedChange(error) !== 'refused' || ids.length === 1) throw error
+    for (const id of ids) {
+      await send([id]).catch((reason: unknown) => {
+        if (failedChange(reason) !== 'refused') throw reason
+        refused.set(id, messageOf(reason))
+      })
+    }
+  }
+  return refused
+}

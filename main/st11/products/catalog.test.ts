@@ -122,7 +122,7 @@ test('stops and removes in batches, and trusts only what the office says of its 
   await deleteSt11Products(page, numbers.slice(0, 200))
   expect(await findSt11ByPrdNos(page, numbers)).toHaveLength(50)
   st11.office.fail(REMOVE, { body: '{"success":"true"}' })
-  await expect(deleteSt11Products(page, [1])).rejects.toThrow('센터가 성공을 알리지 않았습니다.')
+  await expect(deleteSt11Products(page, [1])).rejects.toThrow('센터가 결과를 알리지 않았습니다.')
 })
 
 test('a product is sent back whole, and nothing else is taken for one', async () => {

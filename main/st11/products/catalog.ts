@@ -7,7 +7,7 @@ import { CodedError } from '../../base/errors'
 import type { St11Page } from '../center/st11-page'
 import { APIS, OFFICE } from '../hosts'
 import { parseLegacyJson, productListUrl } from '../product-list-query'
-import { st11BodyHint } from '../session-response'
+import { st11BodyHint, St11RequestError } from '../session-response'
 
 type Page = Pick<St11Page, 'call'>
 
@@ -200,8 +200,7 @@ export async function stopSt11Products(page: Page, productNos: readonly (string 
     // Its script also compares the message with this word, whatever the message is.
     const [, message = ''] = /\bvar\s+msg\s*=\s*"([^"]*)"/.exec(answer) ?? []
     if (message === 'SAVE_OK') continue
-    const reason = message || '센터가 처리 결과를 주지 않았습니다.'
-    throw new CodedError('ST11_STOP_FAILED', `11번가 상품 판매중지 실패: ${reason}`)
+    throw notChanged('판매중지', message || undefined)
   }
 }
 
@@ -212,10 +211,15 @@ export async function deleteSt11Products(page: Page, productNos: readonly (strin
     const url = `${OFFICE}/product/SellProductAjaxAction.tmall?method=updateProductHideListJSON&hideYN=Y`
     const answer = recordOf(parseLegacyJson(await page.call(url, { form, as: 'text' })))
     if (answer.success === true) continue
-    const reason = textOf(recordOf(answer.data).responseMsg) || '센터가 성공을 알리지 않았습니다.'
-    throw new CodedError('ST11_DELETE_FAILED', `11번가 상품 삭제 실패: ${reason}`)
+    throw notChanged('삭제', textOf(recordOf(answer.data).responseMsg) || undefined)
   }
 }
+
+/** The office refuses in the body of a good answer. Without a word of its own nobody knows what it has done. */
+const notChanged = (what: string, reason?: string) =>
+  reason === undefined
+    ? new CodedError('ST11_UNCONFIRMED', `11번가 상품 ${what} 실패: 센터가 결과를 알리지 않았습니다.`)
+    : new St11RequestError(`11번가 상품 ${what} 실패: ${reason}`, { status: 200, cls: 'business' })
 
 /** With a comma after the last one, too. */
 const listed = (productNos: readonly (string | number)[]) => productNos.map((number) => `${number},`).join('')
