@@ -21,7 +21,7 @@ export interface PreparationContext {
   storeId: string
   store: StoreSettingsView
   /** Gets what is excluded or fails. Products that it lists as registered are done. */
-  result: Pick<RegistrationResult, 'registered' | 'excluded' | 'failed'>
+  result: Pick<RegistrationResult, 'registered' | 'excluded' | 'failed' | 'stopped'>
   /** Goes on with earlier attempts. Otherwise each code has three new ones. */
   resume?: boolean
   center: PreparationCenter

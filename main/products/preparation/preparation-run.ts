@@ -54,6 +54,8 @@ export class PreparationRun {
     if (reason !== undefined) this.#interrupt(messageOf(reason, '상품 등록 실패'))
     for (const worker of workers) if (worker.status === 'rejected') throw worker.reason
     await this.#handOver('all')
+    // The last group may have ended it.
+    if (reason === undefined && this.#stop.reason) this.#interrupt(this.#stop.reason.message)
   }
 
   /** Takes the products that are ready there. Returns the codes that must be read from the supplier. */
@@ -129,7 +131,7 @@ export class PreparationRun {
       cls: classifyError(error),
     })
     const stop = this.#stop.heed(error)
-    if (stop && this.#stop.isSupplier) {
+    if (stop && this.#stop.isBlameless) {
       queue.defer([productId], stop.message)
       return stop.message
     }
@@ -163,6 +165,11 @@ export class PreparationRun {
       this.#notRegistered(products, error)
       throw error
     }
+    const { stopped } = context.result
+    if (stopped !== undefined) {
+      this.#stop.refuse(stopped)
+      return
+    }
     for (const productId of productIds) this.#handedOver.add(productId)
     const { excluded, failed } = context.result
     const later = idsOf([...excluded, ...failed].filter(({ again }) => again))
@@ -188,9 +195,9 @@ export class PreparationRun {
     const settled = idsOf(registered, excluded, failed)
     // Some marketplaces register only after all groups were handed over.
     const open = this.#codes.filter((code) => !settled.has(code) && !this.#handedOver.has(code))
-    if (this.#stop.isSupplier) this.queue.defer(open, reason)
+    if (this.#stop.isBlameless) this.queue.defer(open, reason)
     else this.queue.interrupt(open, reason)
-    const told = this.#stop.isSupplier ? reason : interrupted(reason)
+    const told = this.#stop.isBlameless ? reason : interrupted(reason)
     failed.push(...open.map((productId) => ({ productId, reason: told })))
   }
 

@@ -10,9 +10,14 @@ export class StopLatch {
     return this.#reason
   }
 
-  /** The supplier lets us read nothing now, which is no fault of the products. */
-  get isSupplier(): boolean {
-    return this.#reason instanceof SupplierStop
+  /** The supplier lets us read nothing now, or the marketplace takes nothing. That is no fault of the products. */
+  get isBlameless(): boolean {
+    return this.#reason instanceof BlamelessStop
+  }
+
+  /** The marketplace refuses all products of the shop. */
+  refuse(reason: string) {
+    this.#reason ??= new BlamelessStop('SHOP_REFUSED', reason, { cls: 'business' })
   }
 
   /** Returns the reason why the run ends, if it does. */
@@ -41,15 +46,15 @@ export class StopLatch {
   }
 }
 
-class SupplierStop extends CodedError {}
+class BlamelessStop extends CodedError {}
 
 function reasonIn(error: unknown): Error | undefined {
   if (error instanceof OcRequestError && error.rateLimited) {
     const message = '오너클랜 요청이 많아 준비를 멈췄습니다 — 잠시 후 다시 시도합니다'
-    return new SupplierStop('OWNERCLAN_RATE_LIMITED', message, { cls: 'upstream', cause: error })
+    return new BlamelessStop('OWNERCLAN_RATE_LIMITED', message, { cls: 'upstream', cause: error })
   }
   if (error instanceof OcRequestError && error.accessDenied) {
-    return new SupplierStop('OWNERCLAN_ACCESS_DENIED', error.message, { cls: 'auth', cause: error })
+    return new BlamelessStop('OWNERCLAN_ACCESS_DENIED', error.message, { cls: 'auth', cause: error })
   }
   return error instanceof Error && shouldPropagate(error) ? error : undefined
 }
