@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CodedError } from '../base/errors'
 import { MarketRequestError } from './center/center-answer'
-import { sendLines } from './sending-lines'
+import { sendLines, sendTogether } from './sending-lines'
 import { MarketBlockError } from './traffic/market-cooldown'
 
 const refused = (status: number) => new MarketRequestError(`HTTP ${status}`, { status, cls: 'upstream' })
@@ -28,3 +28,21 @@ test.each<[string, Error, boolean]>([
     )
   },
 )
+
+test('when lines are refused together, each is sent alone, and only the one to blame has failed', async () => {
+  const requests: string[] = []
+  const rows = ['1', '2', '3'].map((productOrderNo) => ({ productOrderNo }))
+  const refusal = new MarketRequestError('송장번호가 맞지 않습니다.', { status: 400 })
+  const result = await sendTogether(
+    rows,
+    () => {},
+    async (part, leaving) => {
+      leaving()
+      const numbers = part.map(({ productOrderNo }) => productOrderNo).join('')
+      requests.push(numbers)
+      if (numbers.includes('2')) throw refusal
+    },
+  )
+  expect(requests).toEqual(['123', '1', '2', '3'])
+  expect(result).toEqual({ failed: [], refused: [{ productOrderNo: '2', reason: refusal.reason }] })
+})

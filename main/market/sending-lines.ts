@@ -83,6 +83,23 @@ export async function sendEach<Row extends { productOrderNo: string }>(
   return { failed, refused }
 }
 
+/**
+ * Sends one request for all rows. When it is refused, nothing was changed, and a single row may be to blame: then each gets
+ * a request of its own.
+ */
+export async function sendTogether<Row extends { productOrderNo: string }>(
+  rows: readonly Row[],
+  sending: BeforeSending,
+  request: (rows: readonly Row[], leaving: () => void) => Promise<unknown>,
+): Promise<SendingResult> {
+  if (rows.length === 0) return { failed: [] }
+  const numbers = rows.map(({ productOrderNo }) => productOrderNo)
+  const { unsent, refused } = await sendLines(numbers, sending, (leaving) => request(rows, leaving))
+  return refused && rows.length > 1
+    ? sendEach(rows, sending, (row, leaving) => request([row], leaving))
+    : { failed: unsent ?? [], refused }
+}
+
 /** What the seller is told when the answer leaves open what became of an action. */
 export const unseen = (market: MarketplaceType, action: MarketOrderAction, place: string) => ({
   code: `${market}_${action}`.toUpperCase(),

@@ -28,6 +28,7 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       confirming: [graphql('placeOrderSeller')],
       sending: one(center, 'POST /o/sale/delivery/dispatch2'),
       approving: one(center, 'POST /o/v3/oa/delivery/refund'),
+      saving: one(center, 'PATCH /api/products'),
       everything: one(center, '* /*'),
     },
     toss: {
@@ -36,6 +37,7 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       confirming: one(toss.api, 'PUT /api-public/v3/shopping-order/order/status-update'),
       sending: one(toss.api, 'PUT /api-public/v3/shopping-order/order/shipping-number'),
       approving: one(toss.api, 'POST /api-public/v3/shopping-order/orders/claims/cancel/approve-request'),
+      saving: one(toss.api, 'PUT /api-public/v2/shopping-internal/products/:id'),
       everything: one(toss.api, '* /*'),
     },
     st11: {
@@ -44,6 +46,7 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       confirming: one(office, 'POST /escrow/OrderCancelManage.tmall?method=setOrderConfirmProcesss'),
       sending: one(office, 'POST /escrow/shipping/getInvoiceList.tmall?method=insertSendFinishProcess'),
       approving: one(office, `${cancellations}orderCancelRequestManage`),
+      saving: one(st11.apis, 'PUT /product/hulk/v2/product/:id/update'),
       everything: one(office, '* /*'),
     },
     supplier: {

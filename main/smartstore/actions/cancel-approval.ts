@@ -20,9 +20,11 @@ export async function approveCancellations(
   )
   const good = checked.flatMap(({ rows, answer, error }) => {
     if (answer?.agreed) return rows
-    const reason = answer?.message || '센터 취소 승인 검증을 통과하지 못했습니다.'
     for (const productOrderNo of rows) {
-      refuse(error ? uncheckedLine(productOrderNo, '취소 승인', error) : refusedLine(productOrderNo, reason))
+      if (error) refuse(uncheckedLine(productOrderNo, '취소 승인', error))
+      else if (answer?.message) refuse(refusedLine(productOrderNo, answer.message))
+      // Without a reason it has not looked at the line.
+      else refuse({ productOrderNo, reason: '센터 취소 승인 검증을 통과하지 못했습니다.', again: true })
     }
     return []
   })

@@ -237,18 +237,6 @@ test.each([
     result: { failed: [{ productOrderNo: 'b', reason: '송장 검증 HTTP 500', again: true }] },
   },
   {
-    name: 'a refusal of all that were sent',
-    answers: [dispatchable, 400],
-    sent: 'a 3',
-    result: {
-      failed: refused,
-      refused: ['a', '3'].map((productOrderNo) => ({
-        productOrderNo,
-        reason: expect.stringContaining('400'),
-      })),
-    },
-  },
-  {
     name: 'a refusal without a reason',
     answers: [{ bSuccess: false, htReturnValue: { results: [row('a')] } }],
     result: { failed: all('센터 발송처리 검증을 통과하지 못했습니다.') },
@@ -282,6 +270,12 @@ const sentOn = [{ productOrderNo: 'b', reason: '이미 발송했습니다.' }]
 
 test.each([
   { name: 'one refused', answers: [yes, no, yes, yes], sent: 'a 3', result: { failed: sentOn } },
+  {
+    name: 'a refusal after the check',
+    answers: [yes, no, no, http(400)],
+    sent: 'a',
+    result: { refused: [{ productOrderNo: 'a', reason: expect.stringContaining('400') }] },
+  },
   {
     name: 'an unhappy answer',
     answers: [yes, http(500), yes, http(500)],

@@ -178,7 +178,8 @@ export class SmartstoreOrderCenter implements OrderCenter {
       const request = error instanceof CenterRequestError ? error : undefined
       const failure = request && failedChange(request)
       if (request && failure === 'later') return { failed: all(laterReason(request), true) }
-      if (failure === 'refused' && action !== 'confirm' && reached.sending) {
+      // Of several, one may be to blame. They stay open, and are sent one by one.
+      if (failure === 'refused' && action !== 'confirm' && sent.length === 1) {
         const reason = `${refused}(${centerRejectReason(request)})`
         return { failed, refused: sent.map((productOrderNo) => refusedLine(productOrderNo, reason)) }
       }

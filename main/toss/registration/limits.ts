@@ -21,7 +21,10 @@ export class TossRegistrationLimitedError extends CodedError {
   }
 }
 
-/** Whether Toss refuses because of too many requests. Nothing is wrong with the product then. */
+/**
+ * Whether Toss refuses because of too many requests, or with 403 because of too many new products. Nothing is wrong with the
+ * product then.
+ */
 export const isLimited = (error: unknown): boolean =>
   error instanceof TossRegistrationLimitedError ||
   error instanceof MarketCooldownError ||

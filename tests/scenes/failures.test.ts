@@ -1,0 +1,73 @@
+import { expect } from 'vitest'
+import { HOUR } from '../../shared/base/time'
+import type { Failure } from '../../stand-ins/server'
+import { scene } from './scene'
+
+const refused = {
+  status: 400,
+  body: { resultType: 'FAIL', error: { reason: '저장할 수 없습니다.' }, message: '저장할 수 없습니다.' },
+}
+
+scene(
+  'a marketplace that refuses every save ends the sale only of what stays too cheap',
+  async ({ shop, supplier, fails, pass }) => {
+    const shops = (['smartstore', 'toss'] as const).map((market) => {
+      const { product, look } = shop(market)
+      const [dearer, cheaper] = [product(), product()]
+      return { market, dearer, cheaper, look }
+    })
+    const change = () => {
+      for (const { dearer, cheaper } of shops) {
+        supplier.changesPrice(dearer, 1.3)
+        supplier.changesPrice(cheaper, 0.8)
+      }
+    }
+    for (const { market } of shops) fails(market, 'saving', refused, HOUR / 2)
+    change()
+    await pass(2 * HOUR)
+    for (const { market, dearer, look } of shops) {
+      expect(look(dearer)?.state, market).toBe('on sale')
+      expect(look(dearer)?.price, market).toBeGreaterThan(dearer.price)
+    }
+    for (const { market } of shops) fails(market, 'saving', refused)
+    change()
+    await pass(2 * HOUR)
+    for (const { market, dearer, cheaper, look } of shops) {
+      expect(look(dearer)?.state, market).not.toBe('on sale')
+      expect(look(cheaper)?.state, market).toBe('on sale')
+    }
+  },
+)
+
+scene(
+  'one order over which a marketplace breaks down holds up no others',
+  async ({ shop, supplier, collect, pass, world: { smartstore, toss, st11 } }) => {
+    const markets = ['smartstore', 'toss', 'st11'] as const
+    const orders = markets.map((market) => [1, 2, 3, 4].map(() => shop(market).order()))
+    await collect()
+    const bad = orders.flatMap(([, second]) => second ?? [])
+    const failure = (): Failure => {
+      const rule: Failure = {
+        before({ body }) {
+          const text = JSON.stringify(body)
+          const isBad = bad.some(
+            ({ productOrderNo, purchase }) =>
+              text.includes(productOrderNo) || text.includes(purchase.orderNo),
+          )
+          rule.status = isBad ? 500 : undefined
+        },
+      }
+      return rule
+    }
+    // SmartStore checks all orders together first.
+    smartstore.center.fail('POST /o/v3/oa/delivery/dispatch2', failure())
+    toss.api.fail('PUT /api-public/v3/shopping-order/order/shipping-number', failure())
+    st11.office.fail('POST /escrow/shipping/getInvoiceList.tmall?method=insertSendFinishProcess', failure())
+    for (const order of orders.flat()) supplier.sends(order)
+    await pass(4 * HOUR)
+    for (const [index, market] of markets.entries()) {
+      const sent = orders[index]?.map(({ invoiceNo }) => invoiceNo !== undefined)
+      expect(sent, market).toEqual([true, false, true, true])
+    }
+  },
+)
