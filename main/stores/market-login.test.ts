@@ -100,6 +100,7 @@ async function begin(folder = mkdtempSync(join(tmpdir(), 'market-login-'))) {
   }
   let asked = 0
   const stores = new StoreList({
+    clock,
     api: {
       listStores: async () => {
         asked++

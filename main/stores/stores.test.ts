@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { MINUTE } from '../../shared/base/time'
 import type { StoreCollection } from '../../shared/orders/snapshot'
 import { standInBackend } from '../../stand-ins/backend'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
@@ -72,7 +73,7 @@ function shop(clock = fakeClock(), reconcileSessions = async () => {}) {
   const verification = new OwnerclanVerification({ file: file('ownerclan-verification.json'), clock })
   const marketplaces = { naver: fakeMarket('ncp_new'), toss: fakeMarket('77'), st11: fakeMarket('88') }
   const collections = new Map<string, StoreCollection>()
-  const list = new StoreList({ api, marketplaces, reconcileSessions })
+  const list = new StoreList({ clock, api, marketplaces, reconcileSessions })
   const login = new OwnerclanClient({ http, clock: impatientClock }).verifyLogin
   const registerPartner = vi.fn<(storeId: string, userName: string) => void>()
   const setup = new StoreSetup({
@@ -152,9 +153,32 @@ test('the list tells what our stores lack, and nothing of the others or of passw
   })
 })
 
+test('a store that the backend leaves out for some minutes stays, one that was deleted here does not', async () => {
+  const clock = fakeClock()
+  const { api, marketplaces } = shop()
+  const all = await api.listStores()
+  let listed = all
+  const answers = { listStores: async () => listed }
+  const list = new StoreList({ clock, api: answers, marketplaces, reconcileSessions: async () => {} })
+  await list.listStores()
+  listed = []
+  const left = async (ms: number) => {
+    await clock.advance(ms)
+    return (await list.listStores()).length
+  }
+  expect([await left(0), await left(5 * MINUTE)]).toEqual([all.length, all.length])
+  list.remove(living.storeId)
+  expect([await left(MINUTE), await left(10 * MINUTE)]).toEqual([all.length - 1, 0])
+})
+
 test('work in one store does not wait for the logins of all others', async () => {
   const { api, marketplaces } = shop()
-  const list = new StoreList({ api, marketplaces, reconcileSessions: () => new Promise(() => {}) })
+  const list = new StoreList({
+    clock: systemClock,
+    api,
+    marketplaces,
+    reconcileSessions: () => new Promise(() => {}),
+  })
   const stores = await list.storesForWork()
   expect(stores[0]).toMatchObject({ storeId: living.storeId, accountId: living.naverAccountId })
   expect(marketplaces.naver.setStores).toHaveBeenCalledTimes(1)

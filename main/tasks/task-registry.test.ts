@@ -381,6 +381,8 @@ test('long work in a store waits only for what it has begun there itself', async
 test('a notice to a store that is not ours waits for it, one to all is done when there is none', async () => {
   const { registry, book } = openTasks({ stores: {} })
   await registry.dispatchMany([notice('all'), notice('one', { storeId: 'new' })])
+  expect(book.tasks).toMatchObject([{ state: 'pending' }, { state: 'pending' }])
+  await registry.retry()
   expect(book.tasks).toMatchObject([
     { state: 'skipped', result: '운영 중인 스토어가 없습니다' },
     { state: 'pending', result: '스토어 로그인 후 다시 확인합니다' },
