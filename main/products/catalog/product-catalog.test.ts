@@ -126,14 +126,13 @@ test('a list that suddenly lacks many products is believed only when the marketp
   }
   expect(productsByNumber.mock.calls.every(([, numbers]) => numbers.length <= 20)).toBe(true)
   expect(catalog.count('shop')).toBe(90)
-  // A few that go are nothing special.
-  productsByNumber.mockClear()
+  // A few that go are nothing special, but those that are still sold stay.
   lists(...all.slice(8))
-  expect(await catalog.reconcile('shop')).toMatchObject({ removed: 8 })
-  expect(productsByNumber).not.toHaveBeenCalled()
+  expect(await catalog.reconcile('shop')).toMatchObject({ removed: 7, total: 83 })
+  expect(catalog.productIds('shop')?.has('10')).toBe(true)
   productsByNumber.mockResolvedValue([deleteRow(1, { ...still, sellerManagementCode: 'own' })])
   lists(...all.slice(50))
-  expect(await catalog.reconcile('shop')).toMatchObject({ removed: 42 })
+  expect(await catalog.reconcile('shop')).toMatchObject({ removed: 43 })
 })
 
 test('a scan that fails changes nothing, and two at a time are refused', async () => {

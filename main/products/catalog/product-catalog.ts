@@ -59,6 +59,8 @@ interface Found {
   ids: ReadonlySet<string>
   /** It does not prove that a missing product is gone. */
   additive: boolean
+  /** Products that the list lacks, and the marketplace still sells. */
+  unlisted: ReadonlySet<string>
 }
 
 /**
@@ -142,10 +144,14 @@ export class ProductCatalog implements RegisteredProducts {
   }
 
   /** Adds the codes of new products to `itemKeys`. */
-  #compare(catalog: Catalog, { items, ids, additive }: Found, itemKeys: Set<string>): CatalogChange {
+  #compare(
+    catalog: Catalog,
+    { items, ids, additive, unlisted }: Found,
+    itemKeys: Set<string>,
+  ): CatalogChange {
     const current = catalog.ids ?? idsIn(catalog.items)
     const added = missingIn(current, ids)
-    const gone = missingIn(ids, current)
+    const gone = missingIn(ids, missingIn(unlisted, current))
     catalog.reconciledAt = this.deps.clock.now()
     delete catalog.ids
     if (added.size > 0) {
@@ -161,7 +167,7 @@ export class ProductCatalog implements RegisteredProducts {
       return { added: added.size, removed: 0, total: current.size + added.size, ...kept }
     }
     if (gone.size > 0) applyEdit(catalog.items, { kind: 'ids', ids: [...gone] })
-    return { added: added.size, removed: gone.size, total: ids.size }
+    return { added: added.size, removed: gone.size, total: current.size + added.size - gone.size }
   }
 
   /**
@@ -192,14 +198,14 @@ export class ProductCatalog implements RegisteredProducts {
         if (edits.length > 0) ids = idsIn(items)
       }
       editAgain()
-      if (!additive)
-        await this.#requireGone(storeId, suspectsIn({ rows, ids, known: this.productIds(storeId) }))
+      const reading = { rows, ids, known: this.productIds(storeId) }
+      const unlisted = additive ? new Set<string>() : await this.#stillSold(storeId, reading)
       // So that nothing is left to do in the moment that counts.
       this.productIds(storeId)
       await this.#pause()
       editAgain()
       const itemKeys = new Set<string>()
-      const change = take({ items, ids, additive }, itemKeys)
+      const change = take({ items, ids, additive, unlisted }, itemKeys)
       this.#forgetInterrupted(storeId)
       // Before the catalog is saved: if the application ends now, the next check finds them again.
       for (const itemKey of itemKeys) {
@@ -214,16 +220,21 @@ export class ProductCatalog implements RegisteredProducts {
     }
   }
 
-  /** Rejects when one of these products is still sold under a code of ours. */
-  async #requireGone(storeId: string, ids: readonly string[]) {
-    if (ids.length === 0) return
+  /**
+   * Returns the products that the list lacks although they are still sold under a code of ours: what is sold out at the
+   * supplier would stay on sale. Rejects when it lacks many.
+   */
+  async #stillSold(storeId: string, reading: Reading): Promise<ReadonlySet<string>> {
+    const { ids, areMany } = suspectsIn(reading)
+    if (ids.length === 0) return new Set()
     const found = await this.deps.productsByNumber(storeId, ids)
     const sold = found.filter(
       ({ status, sellerManagementCode }) =>
         ['SALE', 'OUTOFSTOCK'].includes(status) &&
         productIdFromSellerCode(sellerManagementCode) !== undefined,
     )
-    if (sold.length === 0) return
+    if (!areMany || sold.length === 0)
+      return new Set(sold.flatMap(({ id, channelNos }) => [id, ...channelNos]))
     const message = `읽은 목록에 없는 상품 ${ids.length}개를 센터에서 찾아 보니 ${sold.length}개가 그대로 있습니다. 목록 형식이 바뀌었을 수 있습니다.`
     throw new CodedError('CATALOG_DOUBTFUL', message, { cls: 'drift' })
   }
@@ -376,14 +387,19 @@ interface Reading {
   known: ReadonlySet<string> | undefined
 }
 
-/** Returns the products to look for when a list lacks so many that it may have changed, or none with a code of ours. */
-function suspectsIn({ rows, ids, known = new Set() }: Reading): string[] {
+/**
+ * Returns the products to look for: a few that a list lacks, and some of many. `areMany`: so many are missing that the list
+ * may have changed, or none has a code of ours.
+ */
+function suspectsIn({ rows, ids, known = new Set() }: Reading): { ids: string[]; areMany: boolean } {
   const gone = [...missingIn(ids, known)]
-  const isMany = gone.length > 0 && gone.length >= known.size * DOUBTFUL_SHARE
-  const suspects = isMany ? gone : ids.size === 0 ? rows.map(({ id }) => id) : []
+  const isShare = gone.length > 0 && gone.length >= known.size * DOUBTFUL_SHARE
+  const areMany = isShare || ids.size === 0
+  if (!areMany) return { ids: gone.length <= MOST_SUSPECTS ? gone : [], areMany }
+  const suspects = isShare ? gone : rows.map(({ id }) => id)
   // From all over the list: a file may be cut off.
   const step = Math.max(1, Math.ceil(suspects.length / MOST_SUSPECTS))
-  return suspects.filter((_, index) => index % step === 0)
+  return { ids: suspects.filter((_, index) => index % step === 0), areMany }
 }
 
 /** Those of `ids` that are not in `present`. */
