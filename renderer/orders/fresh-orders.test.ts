@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { CollectProgress } from '../../../shared/orders/collect-progress-record'
-import { someLine } from '../../../shared/orders/some-line'
-import { orderKey } from '../../../shared/orders/order-view'
+import type { CollectProgress } from '../../shared/orders/collect-progress-record'
+import { someLine } from '../../shared/orders/some-line'
+import { orderKey } from '../../shared/orders/order-view'
 import { freshOrders } from './fresh-orders'
 
 const state = { lookbackDays: 30, manualOnly: false, stores: [] }

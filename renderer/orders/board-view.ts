@@ -1,6 +1,6 @@
-import { purchaseHidden, type SortField, sortGroups } from '../../../shared/orders/order-view'
-import type { ShownOrder } from '../../../shared/orders/shown-orders'
-import { filterOrderGroups, findOrders, type OrderBoardSelection } from '../../../shared/orders/workboard'
+import { purchaseHidden, type SortField, sortGroups } from '../../shared/orders/order-view'
+import type { ShownOrder } from '../../shared/orders/shown-orders'
+import { filterOrderGroups, findOrders, type OrderBoardSelection } from '../../shared/orders/workboard'
 
 export interface Sorting {
   field: SortField

@@ -22,6 +22,10 @@ export class TickedOrders<Shown extends Order> {
     }
   }
 
+  clear() {
+    this.#keys.clear()
+  }
+
   /** Those in the list: what the seller can't see is left alone. */
   chosen(): Shown[] {
     return this.#shown.filter(({ key, readAt }) => readAt === undefined && this.#keys.has(key))

@@ -1,16 +1,16 @@
-import { autoCancelChip, autoOrderChip } from '../../shared/automation/chips'
+import { autoCancelChip, autoOrderChip } from '../../../shared/automation/chips'
 import {
   type FinalStatusChip,
   finalOrderStatus,
   type StepButton,
   stepButtons,
-} from '../../shared/orders/step-buttons'
-import { marketActions, type MarketOrderAction } from '../../shared/orders/actions/market-actions'
-import type { WorkGroup } from '../../shared/orders/workboard'
-import { button, element } from '../ui/elements'
-import { ocStatusSuffix } from '../ui/ownerclan-labels'
-import { tag } from '../ui/repaint'
-import { orderDialogs } from './order-dialogs'
+} from '../../../shared/orders/step-buttons'
+import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
+import type { WorkGroup } from '../../../shared/orders/workboard'
+import { button, element } from '../../ui/elements'
+import { ocStatusSuffix } from '../../ui/ownerclan-labels'
+import { tag } from '../../ui/repaint'
+import { orderDialogs } from '../order-dialogs'
 
 /** The final states of an order that needs no more work. */
 export function finalsOf({ flags, lines }: WorkGroup): FinalStatusChip[] {

@@ -1,11 +1,11 @@
-import { dueDay, type SortField } from '../../shared/orders/order-view'
-import type { OrderLine } from '../../shared/orders/order-line'
-import type { ShownOrder } from '../../shared/orders/shown-orders'
-import { button, element } from '../ui/elements'
-import { tag } from '../ui/repaint'
-import { rowWindow } from '../ui/lists/row-window'
+import { dueDay, type SortField } from '../../../shared/orders/order-view'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import type { ShownOrder } from '../../../shared/orders/shown-orders'
+import { button, element } from '../../ui/elements'
+import { tag } from '../../ui/repaint'
+import { rowWindow } from '../../ui/lists/row-window'
 import { orderRow, productOrderRow } from './order-row'
-import { sortedBy, type Sorting } from './state/board-view'
+import { sortedBy, type Sorting } from '../board-view'
 
 interface TableParts {
   sorting: () => Sorting

@@ -1,6 +1,6 @@
-import { lineKey, orderKey } from '../../../shared/orders/order-view'
-import { isComingBack } from '../../../shared/orders/shipped'
-import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
+import { lineKey, orderKey } from '../../shared/orders/order-view'
+import { isComingBack } from '../../shared/orders/shipped'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 
 /** Remembers which orders were new in the latest finished collection of all stores, and in those of single ones since. */
 export function freshOrders() {
