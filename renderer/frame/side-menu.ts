@@ -118,44 +118,7 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
       item.append(icon('chevron-down'))
     }
     if (count !== undefined) item.append(element('span', figure(count), 'count'))
-    return [tag(item, `nav:${id}`), ...(open ? [drawStores(children(known))] : [])]
-  }
-
-  function drawStores(entries: readonly StoreNavEntry[]) {
-    const stores = element('div', undefined, 'nav-stores')
-    stores.role = 'group'
-    stores.ariaLabel = '스토어 목록'
-    const add = button('+ 스토어 추가', () => go('stores', { add: true }))
-    add.className = 'quiet add-store'
-    stores.append(...entries.map(drawStore), tag(add, 'add-store'))
-    return stores
-  }
-
-  function drawStore({
-    storeId,
-    label,
-    distinctLabel,
-    market,
-    state,
-    selected,
-    missingInfo,
-    setupIncomplete,
-  }: StoreNavEntry) {
-    const lacking = missingInfo.length > 0 || setupIncomplete
-    const dot: MarkState = lacking ? 'missing' : state
-    const words = lacking ? LACKING : stateWords[state]
-    const note = lacking ? LACKING : market
-    const entry = button('', () => go('stores', { storeId }))
-    entry.className = 'nav-store'
-    entry.ariaPressed = String(selected)
-    entry.title = `${label} · ${market} · ${words}`
-    const names = element('span', undefined, 'names')
-    names.append(
-      element('span', lacking ? distinctLabel : label, 'cut'),
-      element('span', note, lacking ? 'error' : 'market'),
-    )
-    entry.append(mark(dot), names, element('span', lacking ? '' : words, 'only-spoken'))
-    return tag(entry, `store:${storeId}`)
+    return [tag(item, `nav:${id}`), ...(open ? [drawStores(children(known), go)] : [])]
   }
 
   narrow.addEventListener('change', takeWidth)
@@ -172,6 +135,35 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
     },
     any: renderNavigation,
   }
+}
+
+function drawStores(entries: readonly StoreNavEntry[], go: Home['go']) {
+  const stores = element('div', undefined, 'nav-stores')
+  stores.role = 'group'
+  stores.ariaLabel = '스토어 목록'
+  const add = button('+ 스토어 추가', () => go('stores', { add: true }))
+  add.className = 'quiet add-store'
+  stores.append(...entries.map((entry) => drawStore(entry, go)), tag(add, 'add-store'))
+  return stores
+}
+
+function drawStore(store: StoreNavEntry, go: Home['go']) {
+  const { storeId, label, distinctLabel, market, state, selected, missingInfo, setupIncomplete } = store
+  const lacking = missingInfo.length > 0 || setupIncomplete
+  const dot: MarkState = lacking ? 'missing' : state
+  const words = lacking ? LACKING : stateWords[state]
+  const note = lacking ? LACKING : market
+  const entry = button('', () => go('stores', { storeId }))
+  entry.className = 'nav-store'
+  entry.ariaPressed = String(selected)
+  entry.title = `${label} · ${market} · ${words}`
+  const names = element('span', undefined, 'names')
+  names.append(
+    element('span', lacking ? distinctLabel : label, 'cut'),
+    element('span', note, lacking ? 'error' : 'market'),
+  )
+  entry.append(mark(dot), names, element('span', lacking ? '' : words, 'only-spoken'))
+  return tag(entry, `store:${storeId}`)
 }
 
 const LACKING = '필수 정보 입력 필요'
