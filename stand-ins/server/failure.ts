@@ -13,6 +13,8 @@ export interface Failure {
   skip?: number
   /** Only calls of this sender, compared with what the site's `who` returns. */
   who?: Record<string, string>
+  /** Only calls that pass this test: those about one product. */
+  when?(call: LoggedCall): boolean
   /** Delay of the answer; the call itself is carried out at once. */
   delayMs?: number
   status?: number
@@ -49,7 +51,8 @@ export class Failures {
       ({ route, failure, left }) =>
         left > 0 &&
         route.match(call) &&
-        Object.entries(failure.who ?? {}).every(([name, value]) => call.who[name] === value),
+        Object.entries(failure.who ?? {}).every(([name, value]) => call.who[name] === value) &&
+        (failure.when?.(call) ?? true),
     )
     if (!rule) return undefined
     if (rule.skip > 0) {

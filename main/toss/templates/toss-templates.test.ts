@@ -88,6 +88,9 @@ test('a choice belongs to one store', () => {
 
 test('a new template is used at once', async () => {
   choose(7, 8)
+  // The list leaves out the others for a moment.
+  const change = (answer: any) => ({ ...answer, success: { ...answer.success, items: [] } })
+  setup.api.fail(`GET ${DELIVERIES}`, { times: 1, change })
   const made = await templates.createTossDeliveryTemplate(storeId, {
     deliveryCompanyId: 2,
     deliveryFee: 3000,
