@@ -2,10 +2,20 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { CodedError } from '../base/errors'
-import { InspectionPendingError } from '../market/products/product-edits'
+import { HarmlessFailureError, InspectionPendingError } from '../market/products/product-edits'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
-import { lostLogin, notice, oc, openTasks, refusal, START, type TestProduct, unchanged } from './testing'
+import {
+  lostLogin,
+  notice,
+  oc,
+  openTasks,
+  price,
+  refusal,
+  START,
+  type TestProduct,
+  unchanged,
+} from './testing'
 
 let log: DiagLogInput[]
 beforeEach(() => {
@@ -290,6 +300,20 @@ test('what is sold out is stopped where the center breaks down over it again and
   }
   expect(changes().filter((one) => one.startsWith('suspend'))).toEqual(['suspend a 1', 'suspend a 1'])
   expect(book.tasks).toMatchObject([{ state: 'manual', result: expect.stringContaining('HTTP 500') }])
+})
+
+test.each([
+  ['what should cost more is stopped', CodedError, ['suspend a 1']],
+  ['what should cost less stays on sale', HarmlessFailureError, []],
+])('%s where the center breaks down over it again and again', async (_, Failure, stopped) => {
+  const { registry, clock, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  next.sync = Array.from({ length: 99 }, () => new Failure('HTTP', 'HTTP 500', { cls: 'upstream' }))
+  await registry.dispatchMany([price('n', START, 9000)])
+  for (let time = 0; time < 8; time++) {
+    await clock.advance(HOUR / 4)
+    await registry.retry()
+  }
+  expect(changes().filter((one) => one.startsWith('suspend'))).toEqual(stopped)
 })
 
 test('while the center saves nothing at all, no product is stopped', async () => {

@@ -73,5 +73,8 @@ export class SaveRefusedError extends CodedError {
   }
 }
 
+/** The marketplace has broken down over a change without which the product may stay on sale. */
+export class HarmlessFailureError extends CodedError {}
+
 /** The marketplace inspects the product, and takes no changes of it until that is over. */
 export class InspectionPendingError extends CodedError {}
