@@ -148,7 +148,9 @@ export class TossOrders implements OrderSource<TossPage> {
     signal.throwIfAborted()
     memory.silent = silent
     memory.claims = claims.map(recordOfClaim)
-    if (!base) memory.full = memory.changes === changes ? { ...fresh, at: startedAt } : undefined
+    // After a start nobody knows yet what an empty list lacks. Where it is true, reading all again costs nothing.
+    const isBase = memory.changes === changes && fresh.rows.size > 0
+    if (!base) memory.full = isBase ? { ...fresh, at: startedAt } : undefined
     return {
       ...lines,
       isWhole: pages.isWhole,
