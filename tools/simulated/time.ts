@@ -23,6 +23,7 @@ const isUnderWay = (name: string) => /Req|Immediate/.test(name)
 export class SimulatedTime {
   readonly #timers = new TimerQueue()
   #now: number
+  #isPassing = false
 
   constructor(start: number) {
     this.#now = start
@@ -41,7 +42,17 @@ export class SimulatedTime {
   }
 
   async pass(milliseconds: number) {
-    const end = this.#now + milliseconds
+    // Each of two would wait for the other to be quiet.
+    if (this.#isPassing) throw new Error('Time passes already: await one thing after the other')
+    this.#isPassing = true
+    try {
+      await this.#passUntil(this.#now + milliseconds)
+    } finally {
+      this.#isPassing = false
+    }
+  }
+
+  async #passUntil(end: number) {
     for (;;) {
       // What a timer has begun goes on before the next one.
       await settle()
