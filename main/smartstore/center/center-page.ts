@@ -48,6 +48,12 @@ export function centerRejectReason(error: unknown): string {
   return [`HTTP ${error.status}`, ...inputs, code, message].filter(isText).join(' · ').slice(0, 200)
 }
 
+/** Gives a failure the center's reason as its message. */
+export const withReason = (error: unknown): unknown =>
+  error instanceof CenterRequestError && error.status > 0
+    ? new CenterRequestError(error.status, error.response, centerRejectReason(error))
+    : error
+
 /** The account is logged in, but a login or its check has begun a new session at the center during the work. */
 export class RenewedSessionError extends LoggedOutError {}
 

@@ -16,7 +16,7 @@ import type {
   SoldOrder,
 } from '../../market/products/deletion'
 import { ShortLists } from '../../market/short-lists'
-import type { CenterPage } from '../center/center-page'
+import { type CenterPage, withReason } from '../center/center-page'
 import type { WithCenterSession } from '../center/center-session'
 import { ordersQuery } from '../collection/queries'
 
@@ -99,7 +99,11 @@ export function deletePort(
     },
 
     async startDelete(ids) {
-      const answer = await page.centerCall(products.call('startDelete', ids), { sendOnce: true })
+      const answer = await page
+        .centerCall(products.call('startDelete', ids), { sendOnce: true })
+        .catch((error: unknown) => {
+          throw withReason(error)
+        })
       const { data, ...plain } = isRecord(answer) ? answer : {}
       const { status } = isRecord(data) ? data : plain
       if (typeof status === 'string') return { status }
