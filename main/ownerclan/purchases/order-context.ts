@@ -32,6 +32,9 @@ export interface OrderContext extends OrderPart {
   token: string
 }
 
+/** With which the order is bought. */
+export const accountOf = ({ store }: OrderContext): string => store.ownerclanUserName?.trim() ?? ''
+
 const refused = (message: string) => new OwnerclanOrderError('OC_INPUT', message)
 
 export function refuseManual(

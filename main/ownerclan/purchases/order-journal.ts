@@ -106,6 +106,14 @@ export class OwnerclanOrderJournal {
     return this.#rows.get(orderKey(order)) ?? []
   }
 
+  /** What we have bought with this account since then. */
+  boughtWith(account: string, since: number): string[] {
+    const rows = [...this.#rows.values()].flat()
+    return rows
+      .filter((row) => row.account === account && row.confirmed && row.at >= since)
+      .flatMap(({ purchaseIds }) => purchaseIds)
+  }
+
   /**
    * The rows of the order, and those of others that have its number or that of one of its lines. What was bought for them
    * seems to name this one.

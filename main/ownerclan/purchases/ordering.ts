@@ -28,6 +28,7 @@ import {
   linesOfOrder,
   orderContext,
   refuseManual,
+  accountOf,
 } from './order-context'
 import { OwnerclanOrderJournal } from './order-journal'
 import { previewOf } from './order-preview'
@@ -395,5 +396,3 @@ export class OwnerclanOrdering implements SupplierOrdering {
 }
 
 const stopped = () => new OwnerclanOrderError('AUTO_ORDER_STOPPED', '자동 발주 조건이 변경되었습니다.')
-
-const accountOf = ({ store }: OrderContext) => store.ownerclanUserName?.trim()
