@@ -23,12 +23,12 @@ import { createPurchaseIds } from './duplicates'
 import {
   type OrderContext,
   type OrderContextDeps,
+  accountOf,
   isSameSheet,
   isUnchanged,
   linesOfOrder,
   orderContext,
   refuseManual,
-  accountOf,
 } from './order-context'
 import { OwnerclanOrderJournal } from './order-journal'
 import { previewOf } from './order-preview'
