@@ -46,6 +46,8 @@ export interface Shell {
   /** Seconds since the last key press or mouse move; undefined where the system does not tell. */
   idleSeconds(): Promise<number | undefined>
   online(): boolean
+  /** The proxy that the system's settings name, without its password. Requests of the main process use none. */
+  proxy(): Promise<string | undefined>
   readonly power: PowerService
   readonly programs: Programs
 }

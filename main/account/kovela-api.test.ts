@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { rootCertificates } from 'node:tls'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type Failure, type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { failures, standInBackend } from '../../stand-ins/backend'
@@ -58,6 +59,24 @@ afterAll(async () => {
 const NO_ANSWER = { status: 0, code: 'NETWORK', message: '서버에 연결할 수 없습니다' }
 const UNREADABLE = { status: 0, code: 'NETWORK', message: '서버 응답을 읽을 수 없습니다' }
 const http503 = { status: 503, code: 'HTTP_503', message: '코벨라 서버 요청에 실패했습니다. (HTTP 503)' }
+
+test('says what stands in the way: a certificate, or a proxy that is the only way out', async () => {
+  const certificate = rootCertificates[0]!
+  const distrustful = new Sockets(() => ({ ...server.address, certificate }))
+  const nowhere = new Sockets(() => ({ ...server.address, port: 1 }))
+  const through = (connection: Sockets) =>
+    new KovelaApi({
+      http: new HttpClient({ clock: systemClock, connection }),
+      clock: systemClock,
+      token,
+      expired,
+      proxy: async () => 'proxy.office:8080',
+    })
+  await expect(through(distrustful).listStores()).rejects.toThrow('인증서')
+  const api = through(nowhere)
+  await expect(api.listStores()).rejects.toThrow('프록시(proxy.office:8080)')
+  expect(api.connectionFault()).toContain('프록시')
+})
 
 test.each<{ name: string; failure: Failure; error: object; logged?: string }>([
   { name: 'a refusal', failure: failures.refused, error: { status: 400, ...failures.refused.body } },

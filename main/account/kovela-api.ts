@@ -52,6 +52,9 @@ export class KovelaApi {
     this.onSessionExpired = (renew) => this.#request.onSessionExpired(renew)
   }
 
+  /** Why the last call did not arrive, where that is known, in words for the seller. */
+  readonly connectionFault = (): string | undefined => this.#request.fault
+
   /** Keeps the token only if `wanted` still returns true when the answer arrives. */
   signIn(email: string, password: string, wanted?: () => boolean): Promise<KovelaUser> {
     return this.#enter('/user/sign-in', { email, password }, wanted)

@@ -4,6 +4,7 @@ import { CodedError, codeOf, messageOf } from '../base/errors'
 import type { HttpAnswer, HttpClient } from '../base/http-client'
 import { diag } from '../diagnostics/diag'
 import type { AuthToken } from './auth-token'
+import { connectionFault } from './connection-fault'
 import { KOVELA_API_BASE } from './config'
 
 const REQUEST_TIMEOUT_MS = 15 * SECOND
@@ -48,6 +49,8 @@ export interface KovelaRequestDeps {
   token: AuthToken
   /** Tells the page that the session has ended for good. */
   expired: () => void
+  /** The proxy in the system's settings, if any. */
+  proxy?: () => Promise<string | undefined>
 }
 
 /** Sends calls to the backend. None is sent twice by itself: the caller decides what a failure means. */
@@ -55,6 +58,10 @@ export class KovelaRequest {
   #renewSession: (() => Promise<boolean>) | undefined
   /** The token that ended last, and whether there is a new one. */
   #ended: { token: string | undefined; renewed: Promise<boolean> } | undefined
+
+  /** What stood in the way of the last call, where it was more than a network that was away. */
+  fault: string | undefined
+  #wasReached = false
 
   constructor(private readonly deps: KovelaRequestDeps) {}
 
@@ -94,12 +101,15 @@ export class KovelaRequest {
       ...(token !== undefined && { authorization: `Bearer ${token}` }),
     }
     try {
-      return await http.send(`${KOVELA_API_BASE}${route}`, {
+      const answer = await http.send(`${KOVELA_API_BASE}${route}`, {
         method,
         headers,
         timeoutMs,
         ...(body && { body: JSON.stringify(body) }),
       })
+      this.#wasReached = true
+      this.fault = undefined
+      return answer
     } catch (error) {
       const errorCode = codeOf(error) ?? (error instanceof Error ? error.name : 'UNKNOWN')
       const detail = messageOf(error, '').slice(0, DETAIL_LENGTH)
@@ -114,7 +124,11 @@ export class KovelaRequest {
         durationMs: clock.now() - start,
         errorCode,
       })
-      throw new KovelaApiError(0, 'NETWORK', '서버에 연결할 수 없습니다', error)
+      // Where calls have come through, no proxy is needed.
+      const proxy = this.#wasReached ? undefined : await this.deps.proxy?.().catch(() => undefined)
+      this.fault = connectionFault(error, proxy)
+      const message = ['서버에 연결할 수 없습니다', this.fault].filter(Boolean).join('. ')
+      throw new KovelaApiError(0, 'NETWORK', message, error)
     }
   }
 

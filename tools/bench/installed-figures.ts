@@ -63,7 +63,7 @@ async function start({ program, home, display }: Installed, restMs = 0): Promise
   writeFileSync(marks, '')
   writeFileSync(join(home, 'probe.cjs'), probe(marks))
   const begun = performance.timeOrigin + performance.now()
-  const node = ['--disable-sigusr1', '--require', join(home, 'probe.cjs')]
+  const node = ['--disable-sigusr1', '--use-system-ca', '--require', join(home, 'probe.cjs')]
   const application = spawn(join(program, 'node'), [...node, join(program, 'main.js')], {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: {

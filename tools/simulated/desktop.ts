@@ -96,6 +96,7 @@ export class SimulatedDesktop implements Shell {
   }
 
   online = () => this.deps.network.online
+  proxy = async () => undefined
 
   // This computer has a screen and a keyboard, and none of the rest.
   readonly tray = { available: () => false, create: () => undefined }

@@ -28,6 +28,7 @@ async function computer(reply: AutomationLeaseReply) {
     lease,
     hasLogin: () => state.hasLogin,
     isDiskFull: () => false,
+    connectionFault: () => undefined,
     notice: (batch) => notices.push(...batch),
   })
   await lease.start({ claim: false })

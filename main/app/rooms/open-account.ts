@@ -24,7 +24,13 @@ export function openAccount({ shell, clock, file, http, emit }: AppContext, sign
   const secretIn = (name: string) => ({ file: file(name), keyStore, now: () => clock.now() })
   const credentials = new CredentialStore(secretIn('credentials.bin'))
   const token = new AuthToken(secretIn('auth-token.bin'))
-  const api = new KovelaApi({ http, clock, token, expired: () => emit('auth', 'onExpired') })
+  const api = new KovelaApi({
+    http,
+    clock,
+    token,
+    expired: () => emit('auth', 'onExpired'),
+    proxy: () => shell.proxy(),
+  })
   const waitsForPerson = new Emitter<boolean>()
   const session = new AccountSession({
     api,

@@ -3,7 +3,7 @@ import { refusing } from '../../testing/screen'
 import { someBackend } from '../../testing/fake-backend'
 import { stage } from '../../testing/test-stage'
 
-const offline = { auth: { restore: refusing('NETWORK', 'fetch failed') } }
+const offline = { auth: { restore: refusing('NETWORK', '서버에 연결할 수 없습니다') } }
 const signedOut = () => ({ ...someBackend(), user: undefined })
 const signedIn = () => {
   const { user } = someBackend()

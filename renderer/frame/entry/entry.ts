@@ -55,7 +55,7 @@ export function startPage(root: HTMLElement, screens: HomeScreens): void {
     const unreachable = code === 'NETWORK'
     const retries = unreachable && attempt < RESTORE_RETRIES
     const failure = panel('코벨라')
-    failure.append(noticeLine(unreachable ? '서버에 연결할 수 없습니다' : message))
+    failure.append(noticeLine(message))
     if (retries) failure.append(element('p', '네트워크가 연결되면 자동으로 다시 시도합니다', 'muted'))
     const retry = button('다시 시도', () => boot(0, ended))
     retry.className = 'filled'
