@@ -87,10 +87,12 @@ export const followSteps: readonly Step[] = [
     name: 'refused-product-stopped',
     async run(demo) {
       const { application, picture } = demo
-      const { itemKey, item, product } = productAt(demo, 5)
+      const { itemKey, item, product } = productAt(demo, 3)
       product.trouble = 'outdated'
-      item.price += 1000
-      await report(demo, 'product.price', itemKey)
+      const [gone] = item.options
+      if (gone === undefined) throw new Error(`${itemKey} has no options`)
+      gone.quantity = 0
+      await report(demo, 'option.soldout', itemKey)
       await until(() => statusOf(product) === 'SUSPENSION', 'its sale is stopped', DONE_MS)
       const isAboutIt = async () => {
         const { tasks } = await ask<InboxSnapshot>(application, 'notifications.get()')

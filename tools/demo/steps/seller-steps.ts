@@ -5,7 +5,6 @@ import type { Application } from '../../application'
 import { until } from '../../until'
 import { ask } from '../ask'
 import { restartSignedIn } from '../center-login'
-import { sees } from '../page-actions'
 import type { Step } from './step'
 
 const literal = (...texts: string[]) => texts.map((text) => JSON.stringify(text)).join()
@@ -79,8 +78,10 @@ export const sellerSteps: readonly Step[] = [
       await application.page('kovela.auth.profile()').catch(() => {})
       await until(async () => (await application.ask('popups.shown')).includes(title), 'a popup says it')
       await application.ask('popups.click', { title })
-      await hasPage(application)
-      await sees(application, '로그인')
+      // The home may still be there, and leaves any moment.
+      const asksForLogin = () =>
+        application.page(`document.querySelector('form [type=password]') !== null`).catch(() => false)
+      await until(asksForLogin, 'the page asks who the seller is')
       await demo.picture('signed-out-elsewhere')
       account.password = seller.password
       await ask(application, `auth.signIn(${literal(seller.email, seller.password)}, true)`)
