@@ -93,8 +93,16 @@ test('only open orders from before the import are left to the seller', () => {
     { ...line, storeId: 's2' },
     { ...line, productOrderStatus: 'DELIVERING' },
     { ...line, ownerclan: { state: 'ordered' as const, linkCount: 1 } },
+    { ...line, claimStatus: 'CANCEL_REQUEST' },
+    { ...line, claimStatus: 'ADMIN_CANCEL_DONE' },
+    { ...line, claimStatus: 'CANCEL_REQUEST', isPartClaim: true },
   ]
-  expect(filterPreConvertedOrders([line, ...others], new Map([['s1', 100]]))).toEqual([line])
+  const open = [
+    line,
+    { ...line, claimStatus: 'CANCEL_REJECT' },
+    { ...line, claimStatus: 'CANCEL_DONE', isPartClaim: true },
+  ]
+  expect(filterPreConvertedOrders([...open, ...others], new Map([['s1', 100]]))).toEqual(open)
 })
 
 test.each([

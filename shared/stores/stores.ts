@@ -1,5 +1,7 @@
 import { groupBy } from '../base/lists'
 import { isMarketplace, type MarketplaceType, marketplaces, namesOf } from '../market/marketplace'
+import { isCancelClaim } from '../orders/actions/cancellation'
+import { isOpenClaim } from '../orders/order-category'
 import type { OrderLine } from '../orders/order-line'
 import { entryOf } from './per-store'
 import type { AppSettings } from '../account/settings-record'
@@ -115,7 +117,14 @@ export function mergeConvertedSettings(
   }
 }
 
-type PaidLine = Pick<OrderLine, 'storeId' | 'paidAt' | 'productOrderStatus' | 'invoiceNo' | 'ownerclan'>
+type PaidLine = Pick<
+  OrderLine,
+  'storeId' | 'paidAt' | 'productOrderStatus' | 'claimStatus' | 'isPartClaim' | 'invoiceNo' | 'ownerclan'
+>
+
+/** Whether nothing must be bought for the line any more, or not before the seller has answered the buyer. */
+const isTakenBack = (line: PaidLine) =>
+  isCancelClaim(line) && (!line.isPartClaim || isOpenClaim(line.claimStatus))
 
 /**
  * Orders that were paid before their store was imported and have no supplier order yet. Automatic ordering leaves
@@ -126,12 +135,13 @@ export const filterPreConvertedOrders = <Line extends PaidLine>(
   convertedStoreMap: ReadonlyMap<string, number>,
 ): Line[] =>
   orders.filter(
-    ({ storeId, paidAt, productOrderStatus, invoiceNo, ownerclan }) =>
-      paidAt !== undefined &&
-      paidAt < (convertedStoreMap.get(storeId) ?? 0) &&
-      productOrderStatus === 'PAYED' &&
-      !invoiceNo &&
-      ownerclan?.state === 'not-ordered',
+    (line) =>
+      line.paidAt !== undefined &&
+      line.paidAt < (convertedStoreMap.get(line.storeId) ?? 0) &&
+      line.productOrderStatus === 'PAYED' &&
+      !isTakenBack(line) &&
+      !line.invoiceNo &&
+      line.ownerclan?.state === 'not-ordered',
   )
 
 /** A dismissed notice stays hidden while its orders become fewer, and returns with the first new one. */
