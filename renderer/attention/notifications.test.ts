@@ -182,6 +182,19 @@ test('the drawer opens by itself for new steps only, and for those that came und
   expect(await screen.page.evaluate(isOpen)).toBe(false)
 })
 
+test('the drawer stays closed for steps that an earlier window has shown', async () => {
+  const backend = someBackend()
+  leaveOpen(backend, 'store-1', { centerSetupSaved: false })
+  const first = await stage.open({ backend })
+  await first.holds(isOpen)
+  const second = await stage.open({ backend })
+  await second.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 1건'`)
+  expect(await second.page.evaluate(isOpen)).toBe(false)
+  leaveOpen(backend, 'store-2', { centerSetupSaved: false })
+  await second.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
+  await second.holds(isOpen)
+})
+
 test('the drawer waits while the seller looks at another one', async () => {
   const backend = someBackend()
   const screen = await stage.open({ backend })

@@ -28,7 +28,7 @@ export function notificationCentre(home: Home): HomePart {
   let inbox: InboxSnapshot = { notifications: [], tasks: [], count: 0 }
   let update: UpdateState | undefined
   let views: readonly StoreSetupView[] = []
-  const unseen = newSteps()
+  const unseen = newSteps((shown) => void ask(kovela.stores.keepShownSteps(shown)))
   let isOpen = false
   /** The tag of the control that lost the focus because it was disabled. */
   let lostFocus: string | undefined
@@ -208,7 +208,11 @@ export function notificationCentre(home: Home): HomePart {
     return market === 'naver' ? title : `${title} · ${namesOf(market).name}`
   }
 
-  const steps = watchSetup(isCurrent, (next) => {
+  async function rememberSteps() {
+    const answer = await ask(kovela.stores.shownSteps())
+    if (answer.ok) unseen.remember(answer.data)
+  }
+  const steps = watchSetup(isCurrent, rememberSteps(), (next) => {
     views = next
     copied.clear()
     unseen.take(next)

@@ -14,24 +14,34 @@ export function setupState(views: readonly StoreSetupView[], storeId: string): {
   return steps ? { setupIncomplete: steps.some(({ id, state }) => id !== 'login' && state !== 'done') } : {}
 }
 
-/** Remembers which open steps the seller has been shown. What could not be shown stays new. */
-export function newSteps() {
+/** Tells which open steps the seller hasn't been shown. What could not be shown stays new. */
+export function newSteps(keep: (shown: string[]) => void) {
   let open: readonly string[] = []
   let known = new Set<string>()
+  const know = (next: readonly string[]) => {
+    const isChanged = next.length !== known.size || next.some((key) => !known.has(key))
+    known = new Set(next)
+    if (isChanged) keep([...known])
+  }
   return {
+    /** What was shown in an earlier window. */
+    remember: (shown: readonly string[]) => void (known = new Set(shown)),
     take(views: readonly StoreSetupView[]) {
+      const keyOf = ({ storeId }: StoreSetupView, { id }: StoreSetupStep) => `${storeId}:${id}`
       open = views.flatMap((view) =>
-        remainingSteps(view).flatMap(({ id, state }) => {
-          const key = `${view.storeId}:${id}`
+        remainingSteps(view)
           // A login that could not be checked is not new, and neither is one that is found open again after that.
-          const isUnclear = id === 'login' && state === 'error'
-          return isUnclear && !known.has(key) ? [] : [key]
-        }),
+          .filter((step) => step.id !== 'login' || step.state !== 'error' || known.has(keyOf(view, step)))
+          .map((step) => keyOf(view, step)),
       )
-      known = new Set(open.filter((key) => known.has(key)))
+      // Only what is done may become new again: a step may be locked, or its store missing, for a moment.
+      const done = views.flatMap((view) =>
+        view.steps.filter(({ state }) => state === 'done').map((step) => keyOf(view, step)),
+      )
+      know([...known].filter((key) => !done.includes(key)))
     },
     first: () => open.find((key) => !known.has(key)),
-    shown: () => void (known = new Set(open)),
+    shown: () => know([...new Set([...known, ...open])]),
   }
 }
 

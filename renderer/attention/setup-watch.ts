@@ -9,8 +9,12 @@ import { SETUP_CHANGED } from '../ui/hooks'
 const SETTLE_MS = 300
 const SETUP_RECHECK_MS = MINUTE
 
-/** Reads the remaining set-up steps whenever they may have changed. */
-export function watchSetup(isCurrent: () => boolean, judged: (views: readonly StoreSetupView[]) => void) {
+/** Reads the remaining set-up steps whenever they may have changed, and hands over none before `ready`. */
+export function watchSetup(
+  isCurrent: () => boolean,
+  ready: Promise<void>,
+  judged: (views: readonly StoreSetupView[]) => void,
+) {
   let views: readonly StoreSetupView[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
   let request = 0
@@ -24,7 +28,7 @@ export function watchSetup(isCurrent: () => boolean, judged: (views: readonly St
   async function loadSetup() {
     timer = undefined
     const turn = ++request
-    const answer = await ask(kovela.stores.setupAll())
+    const [answer] = await Promise.all([ask(kovela.stores.setupAll()), ready])
     if (!isCurrent() || turn !== request) return
     if (answer.ok) {
       views = answer.data

@@ -30,6 +30,7 @@ export interface FakeBackend {
   /** By store id; the others are logged in. */
   logins: Map<string, LoginState>
   setup: StoreSetupView[]
+  shownSteps: string[]
   orders: OrdersSnapshot
   inquiries: InquiriesSnapshot
   inbox: InboxSnapshot
@@ -89,6 +90,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
       complete: true,
       ownerclanSources: [],
     })),
+    shownSteps: [],
     orders,
     inquiries: someInquiries(rows, orders.orders),
     inbox: { notifications: [], tasks: [], count: 0 },
@@ -137,6 +139,8 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
     stores: {
       list: () => backend.stores,
       setupAll: () => backend.setup,
+      shownSteps: () => backend.shownSteps,
+      keepShownSteps: (steps) => void (backend.shownSteps = steps),
       getSettings: (storeId) => settingsOf(backend, storeId),
       saveSettings: (storeId, patch) => ({ ...settingsOf(backend, storeId), ...patch }),
       create({ title, marketplaceType }) {

@@ -1,4 +1,4 @@
-import { anything, type ArgumentCheck, call, event, number, optional, record, text } from './define'
+import { anything, type ArgumentCheck, call, event, listOf, number, optional, record, text } from './define'
 import type { StoreSetupView } from '../stores/store-setup-record'
 import type {
   ConvertedStoreSettings,
@@ -45,6 +45,9 @@ export const stores = {
   getSettings: call<(storeId: string) => StoreSettings>([text]),
   saveSettings: call<(storeId: string, patch: Record<string, unknown>) => StoreSettings>([text, record]),
   setupAll: call<() => StoreSetupView[]>([]),
+  /** The open set-up steps that the seller has seen, in words of the page. */
+  shownSteps: call<() => string[]>([]),
+  keepShownSteps: call<(steps: string[]) => void>([listOf(text)]),
   copyOwnerclanAccount: call<(storeId: string, sourceStoreId: string) => void>([text, text]),
   create: call<(request: StoreCreateRequest, slotKey?: string) => StoreSettingsView>([
     creation,

@@ -3,6 +3,7 @@ import type { InquiryCollector } from '../../inquiries/collector'
 import type { OrderCollector } from '../../orders/collector'
 import type { Marketplaces } from '../../stores/marketplaces'
 import { rowsOf, storeHandlers } from '../../stores/store-handlers'
+import { ShownSteps } from '../../stores/shown-steps'
 import { StoreList } from '../../stores/store-list'
 import { StoreSetup } from '../../stores/store-setup'
 import type { AppContext } from '../app-context'
@@ -24,7 +25,7 @@ interface StoresOptions {
 /** The list of the seller's stores, and what each of them still needs. */
 export function openStores(
   { clock, emit }: AppContext,
-  { api, settings, centerCredentials }: Account,
+  { api, settings, files, centerCredentials }: Account,
   life: Life,
   { markets, ownerclan, orders, inquiries }: StoresOptions,
 ) {
@@ -47,6 +48,7 @@ export function openStores(
     ownerclan,
     clock,
   })
+  const shownSteps = new ShownSteps({ clock, file: files.own('shown-steps.json') })
   /** What the page has. */
   let told = ''
   list.onChanged(() => {
@@ -87,6 +89,8 @@ export function openStores(
     handlers: {
       stores: {
         ...calls,
+        shownSteps: shownSteps.get,
+        keepShownSteps: shownSteps.keep,
         async list() {
           try {
             return await calls.list()
