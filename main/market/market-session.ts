@@ -1,3 +1,4 @@
+import type { ClaimType } from '../../shared/orders/actions/action-results'
 import type { Store } from '../../shared/stores/store-record'
 import type { LoginStatus, LoginWindowState } from '../../shared/market/login'
 
@@ -54,8 +55,11 @@ export interface MarketSessionApi<NewAccount = unknown, Slot extends AccountSlot
   loginNewAccount(): Promise<NewAccount>
   /** Logs out the account, and with it all its stores. */
   logout(storeId: string): Promise<LoginStatus>
-  /** Shows the seller center in a window, at the order management unless `url` is given. */
-  openInCenter(storeId: string, place?: { url?: string; productOrderNo?: string }): Promise<void>
+  /** Shows the seller center in a window, at the order management unless `url` or the kind of a claim is given. */
+  openInCenter(
+    storeId: string,
+    place?: { url?: string; productOrderNo?: string; claim?: ClaimType },
+  ): Promise<void>
   /** Closes those windows, also where something is not saved. */
   closeCenters(): void
 }

@@ -11,7 +11,10 @@ import { st11LoginSite } from './login/login-site'
 import { judgeSt11Response, st11BodyHint } from './session-response'
 
 /** The delivery management of the seller office. */
-const ORDERS_PAGE = `${OFFICE}/view/35930`
+const pages = {
+  orders: `${OFFICE}/view/35930`,
+  claims: { RETURN: `${OFFICE}/view/6511`, EXCHANGE: `${OFFICE}/view/6520` },
+}
 
 type St11SessionDeps = Omit<St11AccountsDeps, 'guard' | 'shell'> &
   Omit<AccountLoginsDeps<St11Slot>, 'accounts' | 'site' | 'shell'> & {
@@ -29,7 +32,7 @@ export function openSt11Session(deps: St11SessionDeps) {
   const accounts = new St11Accounts({ ...deps, guard })
   const logins = new AccountLogins<St11Slot>({ ...deps, accounts, site: st11LoginSite(accounts) })
   const session = {
-    ...accountSession(accounts, logins, ORDERS_PAGE),
+    ...accountSession(accounts, logins, pages),
     slots: accounts.slots,
     selectedSlot: (slotKey: string, sellerNo: string) => accounts.selectedSellerSlot(slotKey, sellerNo),
     isTwoFactor: (slotId) => accounts.isTwoFactor(slotId),

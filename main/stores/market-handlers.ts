@@ -71,8 +71,8 @@ export function marketHandlers({
         return logins.login(storeId, title)
       },
       logout: (storeId) => logins.logout(storeId),
-      openInCenter: (storeId, productOrderNo) =>
-        marketplaceOf(storeId).openInCenter(storeId, { productOrderNo }),
+      openInCenter: (storeId, productOrderNo, claim) =>
+        marketplaceOf(storeId).openInCenter(storeId, { productOrderNo, claim }),
       getCredential: (storeId) => logins.getCredential(storeId),
       async saveCredential(storeId, username, password) {
         await listed(storeId)

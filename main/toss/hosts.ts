@@ -35,3 +35,6 @@ export const isCenterPage = (url: string): boolean => {
 
 export const isLoginPage = (url: string): boolean =>
   isCenterPage(url) && addressOf(url).pathname.startsWith('/login')
+
+/** Where returns and exchanges are decided. */
+export const CLAIM_PAGES = { RETURN: `${CENTER}claim?type=RETURN`, EXCHANGE: `${CENTER}claim?type=EXCHANGE` }

@@ -7,7 +7,7 @@ import type { MarketSessionApi } from '../market/market-session'
 import { TossAccounts, type TossAccountsDeps } from './accounts/toss-accounts'
 import type { TossSlot } from './accounts/toss-slots'
 import { judgeTossResponse } from './envelope'
-import { ORDERS_PAGE } from './hosts'
+import { CLAIM_PAGES, ORDERS_PAGE } from './hosts'
 import { tossLoginSite } from './login/login-site'
 
 type TossSessionDeps = Omit<TossAccountsDeps, 'guard' | 'shell'> &
@@ -26,7 +26,7 @@ export function openTossSession(deps: TossSessionDeps) {
   const accounts = new TossAccounts({ ...deps, guard })
   const logins = new AccountLogins<TossSlot>({ ...deps, accounts, site: tossLoginSite(accounts) })
   const session = {
-    ...accountSession(accounts, logins, ORDERS_PAGE),
+    ...accountSession(accounts, logins, { orders: ORDERS_PAGE, claims: CLAIM_PAGES }),
     slots: accounts.slots,
     selectedSlot: (slotKey: string, merchantId: string) => accounts.selectedMerchantSlot(slotKey, merchantId),
     loginNewAccount: async () => accounts.accountLogin(await logins.loginNewAccount()),

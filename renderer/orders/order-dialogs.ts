@@ -1,3 +1,4 @@
+import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { OrderActionId } from '../../shared/orders/next-actions'
 import type { WorkGroup } from '../../shared/orders/workboard'
 import { ask } from '../ui/bridge'
@@ -12,14 +13,16 @@ import { supplierDialog } from './actions/supplier-dialog'
 import { lineText } from './line-text'
 
 /** The dialogs of single orders. The board shows a step without a dialog as text, not as a button. */
-export const orderDialogs: { readonly [Action in OrderActionId]?: (group: WorkGroup) => void } = {
+export const orderDialogs: {
+  readonly [Action in OrderActionId]?: (group: WorkGroup, market?: MarketplaceType) => void
+} = {
   'copy-sheet': sheetDialog,
   'oc-order': supplierDialog,
   'mark-ordered': supplierDialog,
   'confirm-market': confirmDialog,
   'approve-cancel': cancelDialog,
-  'handle-return': (group) => decisionDialog(group, 'handle-return'),
-  'handle-exchange': (group) => decisionDialog(group, 'handle-exchange'),
+  'handle-return': (group, market) => decisionDialog(group, 'handle-return', market),
+  'handle-exchange': (group, market) => decisionDialog(group, 'handle-exchange', market),
   'register-invoice': (group) => invoiceDialog(group, 'register-invoice'),
   'confirm-and-invoice': (group) => invoiceDialog(group, 'confirm-and-invoice'),
 }

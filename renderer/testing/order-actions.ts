@@ -25,8 +25,8 @@ export const obligingActions: SomeHandlers['actions'] = {
   placeOwnerclanOrder: async () => done({ purchaseIds: ['A260309-5512'], cost: somePreview.cost }),
   linkOwnerclanOrders: async (_store, _orderNo, purchaseIds) => done({ linked: purchaseIds, failed: [] }),
   markSupplierOrdered: async () => done(undefined),
-  handleReturn: async () => refused('NOT_IMPLEMENTED', '아직 준비 중인 기능입니다.'),
-  handleExchange: async () => refused('NOT_IMPLEMENTED', '아직 준비 중인 기능입니다.'),
+  handleReturn: async () => done(undefined),
+  handleExchange: async () => done(undefined),
 }
 
 export const because = (productOrderNo: string | undefined, reason: string): LineReason[] =>

@@ -1,3 +1,5 @@
+import type { ClaimType } from '../orders/actions/action-results'
+import { isClaimType } from '../orders/actions/claim-decision'
 import { call, event, optional, record, text } from './define'
 import type { LoginStatus } from '../market/login'
 import type { NaverAccountLogin, NaverAccountView } from '../smartstore/accounts'
@@ -21,7 +23,12 @@ export const smartstore = {
   status: call<(storeId: string, options?: Record<string, unknown>) => LoginStatus>([text, optional(record)]),
   login: call<(storeId: string, title?: string) => LoginStatus>([text, optional(text)]),
   logout: call<(storeId: string) => LoginStatus>([text]),
-  openInCenter: call<(storeId: string, productOrderNo?: string) => void>([text, optional(text)]),
+  /** Shows the seller center: its orders, or where such a claim on an order is decided. */
+  openInCenter: call<(storeId: string, productOrderNo?: string, claim?: ClaimType) => void>([
+    text,
+    optional(text),
+    optional(isClaimType),
+  ]),
   getCredential: call<(storeId: string) => SavedCenterAccount | undefined>([text]),
   saveCredential: call<(storeId: string, username: string, password: string) => void>([text, text, text]),
   clearCredential: call<(storeId: string) => void>([text]),

@@ -39,7 +39,7 @@ export function openSt11(
   )
   return {
     session,
-    ...openSt11Shop({ ...shared, center, session }),
+    ...openSt11Shop({ ...shared, center }),
     handlers: {
       stores: {
         st11Addresses: addresses.st11AddressBookView,

@@ -28,7 +28,6 @@ const CANCEL = 'POST /escrow/OrderCancelManageList2nd.tmall?method=orderCancelRe
 let folder: string
 let st11: ReturnType<typeof standInSt11>
 let lines: OrderLine[]
-let opened: string[]
 let isLoggedIn: boolean
 /** 11번가 is left alone from now on. */
 let pause: MarketCooldownError | undefined
@@ -38,7 +37,6 @@ let actions: OrderActions
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'st11-actions-'))
   st11 = standInSt11()
-  opened = []
   isLoggedIn = true
   pause = undefined
   refreshed = []
@@ -60,7 +58,6 @@ beforeEach(async () => {
     clock: systemClock,
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the work only asks the page
     center: { turn: async (_wanted, _job, work) => work(onPage as OnPage<St11Store, St11Page>, ownStore) },
-    session: { openInCenter: async (_storeId, { url = '' } = {}) => void opened.push(url) },
     refs,
   })
   const sent = new Set<string>()
@@ -240,18 +237,6 @@ test('pieces that were cancelled before prove nothing about the request that is 
   })
   // The seller can still decide.
   expect(lines.find(({ productOrderNo }) => productOrderNo === asked)?.claimStatus).toBe('CANCEL_REQUEST')
-})
-
-test('returns and exchanges are shown in the office, whatever was decided', async () => {
-  const answer = await actions.handleClaim?.('s', ['1'], 'EXCHANGE', 'approve')
-  expect(answer).toEqual({
-    ok: false,
-    error: {
-      code: 'ST11_CENTER_REQUIRED',
-      message: '교환 요청은 11번가 셀러오피스에서 직접 확인하고 처리하세요.',
-    },
-  })
-  expect(opened).toEqual(['https://soffice.11st.co.kr/view/6520'])
 })
 
 test('an account that is not logged in sends nothing and says so', async () => {

@@ -1,11 +1,10 @@
-import type { LineReason, MarketActions } from '../../../shared/orders/actions/action-results'
+import type { LineReason } from '../../../shared/orders/actions/action-results'
 import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
 import { st11DeliveryCompany } from '../../../shared/st11/couriers'
 import { st11Confirmation } from '../../../shared/st11/orders'
 import type { Clock } from '../../base/clock'
 import type { OnPage } from '../../market/center/center-work'
-import type { MarketSessionApi } from '../../market/market-session'
 import type { DeskOf, OrderCenter, OrderDesk, SendingResult } from '../../market/order-center'
 import { type BeforeSending, forLater, sendLines, sendTogether, unseen } from '../../market/sending-lines'
 import type { St11Store } from '../accounts/st11-accounts'
@@ -13,13 +12,11 @@ import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
 import { readChanged } from '../collection/changed-lines'
 import type { OrderRefs, St11OrderRef } from '../collection/order-refs'
-import { OFFICE } from '../hosts'
 import { approveCancellations, confirmOrders, dispatchOrders, type Sender } from './order-requests'
 
 interface St11OrderCenterDeps {
   clock: Pick<Clock, 'now'>
   center: Pick<St11Center, 'turn'>
-  session: Pick<MarketSessionApi, 'openInCenter'>
   refs: Pick<OrderRefs, 'get'>
 }
 
@@ -27,11 +24,6 @@ const UNKNOWN_ORDER = '11번가 주문 정보를 확인할 수 없습니다. 주
 const UNKNOWN_REQUEST = '11번가 취소요청 정보를 다시 수집하세요.'
 const UNKNOWN_COURIER = '11번가 택배사를 매칭하지 못했습니다. 셀러오피스에서 직접 처리하세요.'
 const UNTOLD = '11번가 발주확인 결과를 확인하지 못했습니다.'
-
-const claimScreens = {
-  RETURN: { name: '반품', screen: `${OFFICE}/view/6511` },
-  EXCHANGE: { name: '교환', screen: `${OFFICE}/view/6520` },
-}
 
 /**
  * Works on orders in the seller office, with one request for all lines. What the office answers hardly ever tells what
@@ -54,14 +46,6 @@ export class St11OrderCenter implements OrderCenter {
 
   failure(action: MarketOrderAction) {
     return unseen('st11', action, action === 'cancel' ? '셀러오피스' : '센터')
-  }
-
-  /** Only the office's own screens decide returns and exchanges. */
-  readonly handleClaim: NonNullable<MarketActions['handleClaim']> = async (storeId, _lines, type) => {
-    const { name, screen } = claimScreens[type]
-    await this.deps.session.openInCenter(storeId, { url: screen })
-    const message = `${name} 요청은 11번가 셀러오피스에서 직접 확인하고 처리하세요.`
-    return { ok: false, error: { code: 'ST11_CENTER_REQUIRED', message } }
   }
 
   #desk(storeId: string, onPage: OnPage<St11Store, St11Page>): DeskOf<'st11'> {

@@ -15,7 +15,7 @@ import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
 import { readChanged } from '../collection/changed-lines'
 import type { TossClaimRecord, TossOrders } from '../collection/toss-orders'
-import { CENTER } from '../hosts'
+import { CLAIM_PAGES } from '../hosts'
 import {
   approveCancellations,
   type CancelRequest,
@@ -84,7 +84,7 @@ export class TossOrderCenter implements OrderCenter {
     decision,
   ) => {
     if (decision === 'reject') {
-      await this.deps.session.openInCenter(storeId, { url: `${CENTER}claim?type=${type}` })
+      await this.deps.session.openInCenter(storeId, { url: CLAIM_PAGES[type] })
       return refusal('TOSS_CENTER_REQUIRED', '거절 사유와 비용을 확인한 뒤 토스쇼핑 파트너스에서 처리하세요.')
     }
     const job = { label: '반품·교환 처리', priority: 'order' } as const

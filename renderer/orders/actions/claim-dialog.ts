@@ -1,5 +1,7 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
+import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { ClaimDecision } from '../../../shared/orders/actions/action-results'
+import { decidesClaims } from '../../../shared/orders/actions/claim-decision'
 import { actionLabels, type ClaimStep } from '../../../shared/orders/next-actions'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
@@ -7,7 +9,7 @@ import { ask } from '../../ui/bridge'
 import { element } from '../../ui/elements'
 import { field } from '../../ui/fields'
 import { lineOutcomes } from './line-outcomes'
-import { cautionIfUnclear, popup, refreshStore } from './order-popup'
+import { cautionIfUnclear, openCenter, popup, refreshStore } from './order-popup'
 
 const CHECK_CENTER = '취소 승인 결과를 확인하지 못했습니다. 센터에서 처리 상태를 확인하세요.'
 
@@ -53,11 +55,26 @@ export function cancelDialog(group: WorkGroup): void {
 }
 
 /** Decides on a buyer's return or exchange. */
-export function decisionDialog(group: WorkGroup, action: 'handle-return' | 'handle-exchange'): void {
+export function decisionDialog(
+  group: WorkGroup,
+  action: 'handle-return' | 'handle-exchange',
+  market: MarketplaceType = 'naver',
+): void {
   const { view, lines } = claimFrame(group, action)
+  const [name, claim] =
+    action === 'handle-return' ? (['반품', 'RETURN'] as const) : (['교환', 'EXCHANGE'] as const)
+  const leaveToCenter = (text: string) => {
+    view.body.append(element('p', text, 'alert warning'))
+    view.auxiliary.replaceChildren()
+    view.leave.textContent = '닫기'
+    const open = view.submit(actionLabels['open-center'], () => openCenter(open, group, claim))
+  }
   if (group.flags.claimStep === 'collected') {
-    view.body.append(element('p', COLLECTED, 'alert warning'))
-    view.finish()
+    leaveToCenter(COLLECTED)
+    return
+  }
+  if (!decidesClaims[market]) {
+    leaveToCenter(`${name} 요청은 ${marketplaces[market].center}에서 직접 처리하세요.`)
     return
   }
   const choice = element('select')

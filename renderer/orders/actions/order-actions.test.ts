@@ -123,6 +123,10 @@ test('a tracking number is sent once, as it was typed and with its courier', asy
     ['1'.repeat(31)]: false,
   })
   await typed(' 6884-1 ')
+  // Where the seller looks something up in the center, nothing is lost.
+  await screen.press('센터에서 열기')
+  await expect.poll(() => screen.calls('smartstore.openInCenter')).toHaveLength(1)
+  expect(await screen.page.evaluate(`findControl('송장번호').value`)).toBe(' 6884-1 ')
   await screen.loseAnswers('actions:registerInvoices')
   await screen.press('송장 등록')
   await screen.sees('송장 등록 결과를 가져오지 못했습니다.')
@@ -210,6 +214,23 @@ test('of several returned products only those are decided whose turn it is', asy
   await pressStep(screen, '박씨부인', '반품 수거 완료')
   await screen.sees('판매자센터에서 처리하세요.')
   expect(await screen.page.evaluate(`document.querySelector('dialog select')`)).toBe(null)
+})
+
+test.each([
+  ['naver', '반품 요청은 스마트스토어센터에서 직접 처리하세요.'],
+  ['st11', '반품 요청은 11번가 셀러오피스에서 직접 처리하세요.'],
+] as const)('a return at %s is left to its center', async (market, text) => {
+  const backend = someBackend()
+  for (const store of backend.stores) if (store.storeId === 'store-5') store.marketplaceType = market
+  const screen = await stage.open({ backend })
+  await pressStep(screen, '박씨부인', '반품요청 처리')
+  await screen.sees(text)
+  expect(await screen.page.evaluate(`document.querySelector('dialog select')`)).toBe(null)
+  await screen.page.keyboard.press('Enter')
+  await expect
+    .poll(() => screen.calls('smartstore.openInCenter'))
+    .toEqual([['store-5', expect.any(String), 'RETURN']])
+  expect(await isOpen(screen)).toBe(true)
 })
 
 test('a return is decided as chosen', async () => {

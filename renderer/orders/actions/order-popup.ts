@@ -1,7 +1,10 @@
+import type { ClaimType } from '../../../shared/orders/actions/action-results'
 import { actionLabels, type OrderActionId } from '../../../shared/orders/next-actions'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import type { MarketOrderAction } from '../../../shared/orders/actions/market-actions'
 import type { WorkGroup } from '../../../shared/orders/workboard'
+import { whileBusy } from '../../ui/dialogs/hold-focus'
+import { toast } from '../../ui/dialogs/toast'
 import { modal, type WorkDialog } from '../../ui/dialogs/work-dialog'
 import { ask } from '../../ui/bridge'
 import { button, element } from '../../ui/elements'
@@ -12,11 +15,12 @@ const WIDE: readonly OrderActionId[] = ['copy-sheet', 'oc-order', 'mark-ordered'
 
 /** The frame of every dialog about one order. */
 export function popup(
-  { representative, lines }: WorkGroup,
+  group: WorkGroup,
   action: OrderActionId,
   heading: string = actionLabels[action],
 ): WorkDialog {
-  const { storeId, storeTitle, orderNo, productOrderNo } = representative
+  const { representative, lines } = group
+  const { storeTitle, orderNo } = representative
   const names = lines.map(({ productName }) => productName)
   const view = modal(heading, {
     wide: lines.length > 1 || WIDE.includes(action),
@@ -27,12 +31,22 @@ export function popup(
   })
   // Only to be read and copied.
   if (action === 'copy-sheet') view.leave.textContent = '닫기'
-  view.auxiliary.append(
-    button('센터에서 열기', () =>
-      view.execute(() => kovela.smartstore.openInCenter(storeId, productOrderNo)),
-    ),
-  )
+  const center: HTMLButtonElement = button(actionLabels['open-center'], () => openCenter(center, group))
+  view.auxiliary.append(center)
   return view
+}
+
+/** Leaves the dialog as it is: what was typed there is still wanted. */
+export async function openCenter(
+  control: HTMLButtonElement,
+  { representative }: WorkGroup,
+  claim?: ClaimType,
+): Promise<void> {
+  const { storeId, productOrderNo } = representative
+  const answer = await whileBusy(control, () =>
+    kovela.smartstore.openInCenter(storeId, productOrderNo, claim),
+  )
+  if (!answer.ok) toast(answer)
 }
 
 /** Warns before something is sent that may have arrived already. */

@@ -27,6 +27,7 @@ export function orderList(home: Home, { isShown, ...parts }: ListParts) {
     takeFocus: () => focus(cursor.order),
   })
   const table = orderTable({
+    marketOf: home.data.marketOf,
     ...parts,
     focused: () => ({ key: cursor.key, open: details.isOpen() }),
     choose: openDetails,

@@ -4,6 +4,7 @@ import type { OrderLine } from '../../../shared/orders/order-line'
 import { dueDay } from '../../../shared/orders/order-view'
 import type { ShownOrder } from '../../../shared/orders/shown-orders'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
+import type { MarketOf } from '../actions/bulk-targets'
 import { button, element } from '../../ui/elements'
 import { money, orderDate } from '../../ui/formats'
 import { tag } from '../../ui/repaint'
@@ -12,12 +13,17 @@ import { showOrderInfo } from '../order-dialogs'
 import { finalsOf, progressLines } from './progress-cell'
 
 interface RowActions {
+  marketOf: MarketOf
   toggle: () => void
   tick: (isTicked: boolean) => void
 }
 
 /** An order in one row of two text lines. */
-export function orderRow(group: ShownOrder, expanded: boolean, { toggle, tick }: RowActions): HTMLElement {
+export function orderRow(
+  group: ShownOrder,
+  expanded: boolean,
+  { marketOf, toggle, tick }: RowActions,
+): HTMLElement {
   const { representative, dueAt, lines, readAt } = group
   const isEarlier = readAt !== undefined
   const row = tableRow('order-row')
@@ -49,7 +55,7 @@ export function orderRow(group: ShownOrder, expanded: boolean, { toggle, tick }:
     productCell(group, expanded, toggle),
     cell('receiver', cutText(representative.receiverName || '—')),
     amountCell(group),
-    cell('progress', ...(isEarlier ? earlierLines(readAt) : progressLines(group))),
+    cell('progress', ...(isEarlier ? earlierLines(readAt) : progressLines(group, marketOf))),
     cell('due', deadline),
     cell('info', ...(isEarlier ? [] : [info])),
   )

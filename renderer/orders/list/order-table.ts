@@ -1,6 +1,7 @@
 import { dueDay, type SortField } from '../../../shared/orders/order-view'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import type { ShownOrder } from '../../../shared/orders/shown-orders'
+import type { MarketOf } from '../actions/bulk-targets'
 import { button, element } from '../../ui/elements'
 import { tag } from '../../ui/repaint'
 import { rowWindow } from '../../ui/lists/row-window'
@@ -8,6 +9,7 @@ import { orderRow, productOrderRow } from './order-row'
 import { sortedBy, type Sorting } from '../board-view'
 
 interface TableParts {
+  marketOf: MarketOf
   sorting: () => Sorting
   sort: (sorting: Sorting) => void
   /** The focused order, and whether its details are open. */
@@ -45,7 +47,7 @@ const columns: readonly Column[] = [
   ['info', '주문정보'],
 ]
 
-export function orderTable({ sorting, sort, focused, choose, isTicked, tick, empty }: TableParts) {
+export function orderTable({ marketOf, sorting, sort, focused, choose, isTicked, tick, empty }: TableParts) {
   const area = element('div', undefined, 'order-table row-window scroll')
   const table = element('table')
   table.role = 'table'
@@ -103,6 +105,7 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick, emp
     draw({ group, line }) {
       if (line !== undefined) return productOrderRow(line)
       const row = orderRow(group, unfolded.has(group.key), {
+        marketOf,
         toggle: () => unfold(group.key),
         tick: (ticked) => tick([group], ticked),
       })

@@ -7,6 +7,7 @@ import {
 } from '../../../shared/orders/step-buttons'
 import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
 import type { WorkGroup } from '../../../shared/orders/workboard'
+import type { MarketOf } from '../actions/bulk-targets'
 import { button, element } from '../../ui/elements'
 import { ocStatusSuffix } from '../../ui/ownerclan-labels'
 import { tag } from '../../ui/repaint'
@@ -24,14 +25,14 @@ function furtherFinals({ representative }: WorkGroup, finals: readonly FinalStat
 }
 
 /** The steps of an order side by side, or the claim that replaces them, with notes underneath. */
-export function progressLines(group: WorkGroup): HTMLElement[] {
+export function progressLines(group: WorkGroup, marketOf: MarketOf): HTMLElement[] {
   const { flags } = group
   const finals = finalsOf(group)
   const ended = finals.length > 0 && finals.every(({ tone }) => tone !== 'done')
   const steps = ended ? [] : stepButtons(flags)
   const chips = ended ? finals.map(finalChip) : []
   const line = element('div', undefined, 'steps in-row')
-  line.append(...steps.map((step) => stepControl(step, group)), ...chips)
+  line.append(...steps.map((step) => stepControl(step, group, marketOf)), ...chips)
   const notes = element('div', undefined, 'notes')
   notes.append(
     ...noteLine('order', [
@@ -121,13 +122,13 @@ function invoiceNotes({ lines }: WorkGroup, steps: readonly StepButton[]) {
   )
 }
 
-function stepControl(step: StepButton, group: WorkGroup): HTMLElement {
+function stepControl(step: StepButton, group: WorkGroup, marketOf: MarketOf): HTMLElement {
   const open = step.action && orderDialogs[step.action]
   const blocked = step.blockedReason !== undefined
   const look = step.danger ? 'danger' : step.warning ? 'warning' : step.primary ? 'next' : step.state
   if (open === undefined && !blocked) return stepBadge(step, group, look)
   const control = tag(
-    button(step.label, () => open?.(group)),
+    button(step.label, () => open?.(group, marketOf(group.representative.storeId))),
     `${step.step} ${group.key}`,
   )
   control.className = 'step'

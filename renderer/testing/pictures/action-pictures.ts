@@ -97,6 +97,15 @@ export const actionPictures: Picture[] = [
     go: (screen) => pressStep(screen, '박씨부인', '반품요청 처리'),
   },
   {
+    name: 'return-dialog-center',
+    options() {
+      const backend = someBackend()
+      for (const store of backend.stores) if (store.storeId === 'store-5') store.marketplaceType = 'naver'
+      return { backend }
+    },
+    go: (screen) => pressStep(screen, '박씨부인', '반품요청 처리'),
+  },
+  {
     name: 'invoice-dialog',
     go: (screen) => pressStep(screen, '이몽룡', '발주확인+송장'),
   },
