@@ -285,6 +285,28 @@ test('what may have been deleted is replaced, also when the application has ende
   expect(remove).toHaveBeenCalledTimes(2)
 })
 
+test('what has come before the application ended does not come twice, and is told with its own exchange', async () => {
+  register.mockResolvedValueOnce(registers(2))
+  await open().run()
+  await clock.advance(5 * DAY)
+  remove.mockResolvedValueOnce({ ...result, deleted: ['1', '2', '3'] })
+  register.mockReturnValueOnce(new Promise(() => {}))
+  const killed = open()
+  void killed.run()
+  await until(() => register.mock.calls.length === 2)
+  expect(killed.getProductRotation(storeId).lastResult).toBeUndefined()
+  for (const itemKey of ['W1', 'W2']) killed.noteAdded({ storeId, itemKey })
+  await clock.advance(0)
+
+  register.mockResolvedValueOnce(registers(1))
+  await open().run()
+  expect(register).toHaveBeenLastCalledWith(storeId, { count: 1 }, { automatic: 'rotate' })
+  expect(open().getProductRotation(storeId)).toMatchObject({
+    missing: 0,
+    lastResult: { deleted: 3, registered: 3 },
+  })
+})
+
 const rotates = (...storeIds: string[]) => {
   const setting = { enabled: true, intervalDays: 5, count: 50 }
   const more = Object.fromEntries(storeIds.map((id) => [id, setting]))

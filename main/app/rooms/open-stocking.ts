@@ -27,7 +27,7 @@ interface StockingOptions {
 
 /** What keeps the stores stocked by itself: it fills them up, and exchanges what does not sell. */
 export function openStocking(
-  { shell, clock, file, productOperations }: AppContext,
+  { shell, clock, ends, file, productOperations }: AppContext,
   { settings }: Account,
   life: Life,
   {
@@ -96,6 +96,7 @@ export function openStocking(
     deletionOf: deletion.get,
     registrationOf: records.get,
   })
+  ends.add(catalog.onAdded(rotation.noteAdded))
   life.recurring({
     name: 'rotation',
     every: 10 * MINUTE,

@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { MINUTE } from '../../../shared/base/time'
 import type { DeletionResult } from '../../../shared/products/keeping/deletion-record'
 import { fakeClock } from '../../base/fake-clock'
 import type { DeletePort } from '../../market/products/deletion'
+import { SaveRefusedError } from '../../market/products/product-edits'
 import { executeDeletion } from './execution'
 import { fakePort, row, rows, targetOf } from '../../market/products/fake-deletion'
 
@@ -126,17 +127,46 @@ test.each<{ name: string; replaced: Partial<DeletePort>; counts: number[]; told:
       progress: async () => ({
         completed: true,
         successIds: ['2'],
-        errorMessage: '오류',
-        messages: new Map([['51', '제한']]),
+        messages: new Map(rows(150).map(({ id }) => [id, '제한'])),
       }),
     },
     counts: [0, 149, 1, 0],
-    told: { failed: ['제한', '오류'], uncertain: [NOT_SEEN] },
+    told: { failed: ['제한'], uncertain: [NOT_SEEN] },
   },
 ])('a request that $name is never sent again', async ({ replaced, counts, told }) => {
   const { result } = await run(rows(150), { replaced })
   expect(countsOf(result)).toEqual(counts)
   expect(reasons(result)).toMatchObject(told)
+})
+
+test.each(['at once', 'in the end'])(
+  'a product for which the marketplace refuses all, without naming it, keeps no others: %s',
+  async (when) => {
+    const products = rows(30)
+    let refused: readonly string[] = []
+    const startDelete: DeletePort['startDelete'] = async (ids) => {
+      refused = ids.includes('3') ? ids : []
+      if (refused.length > 0 && when === 'at once') throw new SaveRefusedError('제한')
+      for (const row of products) if (ids.includes(row.id) && refused.length === 0) row.status = 'DELETE'
+      return { status: 'STARTED' }
+    }
+    const progress = async () => ({
+      completed: true,
+      successIds: products.flatMap(({ id, status }) => (status === 'DELETE' ? [id] : [])),
+      messages: new Map(),
+      errorMessage: '제한',
+    })
+    const { result } = await run(rows(30), { products, replaced: { startDelete, progress } })
+    expect(countsOf(result)).toEqual([29, 1, 0, 0])
+    expect(result.failed).toEqual([{ id: '3', reason: '제한', named: true }])
+  },
+)
+
+test('a shop for which the marketplace deletes nothing is not asked for each product', async () => {
+  const startDelete = vi.fn(() => Promise.reject(new SaveRefusedError('권한이 없습니다.')))
+  const { result } = await run(rows(250), { replaced: { startDelete } })
+  expect(startDelete).toHaveBeenCalledTimes(11)
+  expect(countsOf(result)).toEqual([0, 10, 0, 240])
 })
 
 test('a failure ends the run only while nothing was sent', async () => {
