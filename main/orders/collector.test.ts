@@ -91,7 +91,7 @@ beforeEach(() => {
       enrich: (...run) => supplier.enrich(...run),
       overlay: (order) => supplier.overlay(order),
     },
-    publish: (snapshot) => published.push(snapshot),
+    publish: () => void published.push(collector.getOrdersSnapshot()),
   })
 })
 afterEach(() => {

@@ -38,8 +38,10 @@ interface OrderCollectorDeps {
   supplier: OrderSupplier
   /** Adds what is known of the actions on a line. */
   mark?: (line: OrderLine) => void
-  /** Sends the snapshot to the page. */
-  publish: (snapshot: OrdersSnapshot) => void
+  /** A line of the snapshot is another now, though it is the same object. */
+  changed?: (line: OrderLine) => void
+  /** Tells the page of what has changed. */
+  publish: () => void
   /** The same for the progress alone: a busy shop's board is long. */
   publishProgress?: (progress: CollectProgress | undefined) => void
 }

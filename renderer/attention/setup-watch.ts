@@ -42,7 +42,7 @@ export function watchSetup(
   judge()
   return {
     judge,
-    takeOrders: ({ stores }: OrdersSnapshot) => {
+    takeOrders: ({ stores }: Pick<OrdersSnapshot, 'stores'>) => {
       const states = JSON.stringify(
         stores.map(({ storeId, state, ownerclan }) => [storeId, state, ownerclan?.state]),
       )

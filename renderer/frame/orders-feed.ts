@@ -1,5 +1,6 @@
+import { type OrdersUpdate, updatedOrders, wholeOrders } from '../../shared/orders/orders-update'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-import { follow } from '../ui/follow'
+import { dataOf } from '../ui/bridge'
 
 interface OrdersReader {
   /** `initial` marks the answer to the first request: its orders are not new to the seller. */
@@ -7,23 +8,59 @@ interface OrdersReader {
   failed: (message: string) => void
 }
 
-/** Requests the orders of all stores once and puts together what the main process tells of them from then on. */
+/** Reads the orders of all stores once and puts together what the main process tells of them from then on. */
 export function followOrders({ take, failed }: OrdersReader) {
-  const first = kovela.orders.get()
   let known: OrdersSnapshot | undefined
-  const publish = (orders: OrdersSnapshot, initial: boolean) => {
+  let number: number | undefined
+  /** What is told while the whole state is being read. */
+  let early: OrdersUpdate[] | undefined
+  let hasEnded = false
+
+  const publish = (orders: OrdersSnapshot, initial = false) => {
     known = orders
     take(orders, initial)
   }
+
+  async function read() {
+    const told: OrdersUpdate[] = (early = [])
+    try {
+      const whole = await wholeOrders(
+        () => dataOf(kovela.orders.get()),
+        (...part) => dataOf(kovela.orders.getMore(...part)),
+      )
+      if (hasEnded || early !== told) return
+      early = undefined
+      number = whole.number
+      publish(whole, known === undefined)
+      for (const update of told) hear(update)
+    } catch (error) {
+      if (hasEnded || early !== told) return
+      early = undefined
+      failed(error instanceof Error ? error.message : '')
+    }
+  }
+
+  function hear(update: OrdersUpdate) {
+    if (update.number === undefined) {
+      early = undefined
+      publish(updatedOrders({ orders: [] }, update))
+    } else if (early !== undefined) early.push(update)
+    else if (known !== undefined && update.number === Number(number) + 1) {
+      number = update.number
+      publish(updatedOrders(known, update))
+    } else if (known === undefined || update.number > Number(number)) void read()
+  }
+
   const ends = [
-    follow({ listen: kovela.orders.onUpdated, read: () => first, take: publish, failed }),
+    kovela.orders.onUpdated(hear),
     kovela.orders.onProgress((progress) => {
-      if (known !== undefined) publish({ ...known, progress }, false)
+      if (known !== undefined) publish({ ...known, progress })
     }),
   ]
   return {
-    first,
+    first: read(),
     end: () => {
+      hasEnded = true
       for (const end of ends) end()
     },
   }

@@ -176,6 +176,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
     },
     orders: {
       get: () => backend.orders,
+      getStore: (wanted) => backend.orders.orders.filter(({ storeId }) => storeId === wanted),
       getSheet: (storeId, orderNo) => someSheet(backend.orders.orders, storeId, orderNo),
       refresh: () => {},
       refreshStoreOrders: () => {},

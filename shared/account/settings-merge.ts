@@ -1,4 +1,5 @@
 import { isRecord, recordOf } from '../base/checks'
+import { isSameJson } from '../base/json'
 import { MOST_REPLIES } from './app-settings'
 import {
   applySharedPatch,
@@ -64,7 +65,7 @@ export function mergeChanges(theirs: SharedSettings, { pending, base, sent }: Un
       { key },
       { before: base?.[key], sent: sent?.[key], theirs: theirs[key], ours: pending[key] },
     )
-    if (same(merged, theirs[key])) continue
+    if (isSameJson(merged, theirs[key])) continue
     Object.assign(patch, { [key]: merged })
     Object.assign(old, { [key]: theirs[key] })
   }
@@ -77,7 +78,7 @@ export function mergeChanges(theirs: SharedSettings, { pending, base, sent }: Un
         { key, storeId },
         { before: before.get(storeId), sent: tried.get(storeId), theirs: present, ours },
       )
-      return same(merged, present) ? [] : [{ storeId, merged, present }]
+      return isSameJson(merged, present) ? [] : [{ storeId, merged, present }]
     })
     if (changed.length === 0) continue
     const entries = (of: 'merged' | 'present') =>
@@ -126,7 +127,7 @@ interface Values {
 type Preference = (theirs: unknown, ours: unknown) => boolean
 
 function mergeValue({ before, sent, theirs, ours }: Values, prefersTheirs: Preference): unknown {
-  const isUnclear = sent !== undefined && !same(sent, before)
+  const isUnclear = sent !== undefined && !isSameJson(sent, before)
   if (before === undefined && !isUnclear) return ours
   if (isRecord(theirs) && isRecord(ours)) {
     const fields = new Set([...Object.keys(theirs), ...Object.keys(ours)])
@@ -147,12 +148,12 @@ function mergeValue({ before, sent, theirs, ours }: Values, prefersTheirs: Prefe
     return Object.fromEntries(merged.filter(([, value]) => value !== null))
   }
   // It was taken, and is perhaps no longer what it was then.
-  if (isUnclear && !same(theirs, before)) {
+  if (isUnclear && !isSameJson(theirs, before)) {
     return mergeValue({ before: sent, sent: undefined, theirs, ours }, prefersTheirs)
   }
-  if (same(ours, before)) return theirs
+  if (isSameJson(ours, before)) return theirs
   // What is off as before may have been on meanwhile, if the backend has taken that.
-  if ((same(theirs, before) && !isUnclear) || same(theirs, ours)) return ours
+  if ((isSameJson(theirs, before) && !isUnclear) || isSameJson(theirs, ours)) return ours
   if (Array.isArray(theirs) && Array.isArray(ours)) return mergeLists(before, theirs, ours)
   return prefersTheirs(theirs, ours) ? theirs : ours
 }
@@ -180,9 +181,3 @@ function isOff(key: SharedKey, value: unknown): boolean {
 }
 
 const entriesOf = (map: object | undefined) => new Map<string, unknown>(Object.entries(map ?? {}))
-
-/** The backend may have the fields of an entry in another order. */
-function same(a: unknown, b: unknown): boolean {
-  if (!isRecord(a) || !isRecord(b)) return JSON.stringify(a) === JSON.stringify(b)
-  return [...new Set([...Object.keys(a), ...Object.keys(b)])].every((field) => same(a[field], b[field]))
-}

@@ -5,6 +5,7 @@ import { delayIn } from '../../market/traffic/jitter'
 import { WAKE_DELAY } from '../../market/traffic/market-limits'
 import { OrderCollector } from '../../orders/collector'
 import { onCurrentOrders } from '../../orders/current-orders'
+import { PublishedOrders } from '../../orders/published-orders'
 import { SentOrders } from '../../orders/sent-orders'
 import type { OrderSupplier } from '../../orders/supplier'
 import type { StoreList } from '../../stores/store-list'
@@ -13,7 +14,7 @@ import { each, type Markets } from '../markets'
 import type { Life } from './open-life'
 import type { RoomHandlers } from '../room-handlers'
 
-/** A busy shop's orders are megabytes, and a purchase alone changes them five times in a second. */
+/** A purchase alone changes the orders five times in a second. */
 const TOGETHER_MS = 500
 
 export type Orders = ReturnType<typeof openOrders>
@@ -34,12 +35,12 @@ export function openOrders(
     changed: () => collector.publishOwnerclanOrderState(),
   })
   const marks = [sent.mark]
-  const published = new Spaced({
-    clock,
-    milliseconds: TOGETHER_MS,
-    work: () => emit('orders', 'onUpdated', collector.getOrdersSnapshot()),
+  const published = new PublishedOrders({
+    current: () => collector.getOrdersSnapshot(),
+    emit: (update) => emit('orders', 'onUpdated', update),
   })
-  ends.add(published.stop)
+  const telling = new Spaced({ clock, milliseconds: TOGETHER_MS, work: published.tell })
+  ends.add(telling.stop)
   const collector: OrderCollector = new OrderCollector({
     clock,
     governor,
@@ -49,7 +50,8 @@ export function openOrders(
     mark: (line) => {
       for (const mark of marks) mark(line)
     },
-    publish: published.run,
+    changed: published.changed,
+    publish: telling.run,
     publishProgress: (progress) => emit('orders', 'onProgress', progress),
   })
   ends.add(collector.onCollected(() => void life.collected()))
@@ -71,7 +73,10 @@ export function openOrders(
     handlers: {
       // The page hears of the orders as they come in; it does not wait for the end of a collection.
       orders: {
-        get: collector.getOrdersSnapshot,
+        get: published.get,
+        getMore: published.getMore,
+        getStore: (storeId) =>
+          collector.getOrdersSnapshot().orders.filter((line) => line.storeId === storeId),
         refresh: collector.refreshOrders,
         refreshStoreOrders: (storeId) => collector.refreshStoreOrders([storeId]),
         // The seller sends goods to this address.

@@ -64,10 +64,10 @@ async function withUnclear(
   outcomes: LineOutcome[],
 ): Promise<LineOutcome[]> {
   if (outcomes.every(({ state }) => state !== 'failed')) return outcomes
-  const orders = await ask(kovela.orders.get())
+  const lines = await ask(kovela.orders.getStore(storeId))
   const unclear = new Set(
-    (orders.ok ? orders.data.orders : [])
-      .filter((line) => line.storeId === storeId && line.unclearAction?.action === action)
+    (lines.ok ? lines.data : [])
+      .filter(({ unclearAction }) => unclearAction?.action === action)
       .map(({ productOrderNo }) => productOrderNo),
   )
   return outcomes.map((outcome) =>

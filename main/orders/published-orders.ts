@@ -1,0 +1,124 @@
+import { isSameJson } from '../../shared/base/json'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { lineKey } from '../../shared/orders/order-view'
+import type { FirstOrders, LinesBefore, OrdersUpdate } from '../../shared/orders/orders-update'
+import { shownLines } from '../../shared/orders/shown-orders'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+
+/** So many lines make a message of some megabytes, which holds up nobody. */
+export const LINES_AT_ONCE = 3000
+
+interface PublishedOrdersDeps {
+  current: () => OrdersSnapshot
+  emit: (update: OrdersUpdate) => void
+}
+
+interface Told {
+  number: number
+  snapshot: OrdersSnapshot
+  lines: readonly OrderLine[]
+}
+
+/** Tells the page of the orders: all of them once, and then only of what has changed. */
+export class PublishedOrders {
+  #told: Told = { number: 0, snapshot: emptyBoard, lines: [] }
+  /** Lines that the board has changed in place since they were told. */
+  readonly #changed = new Set<OrderLine>()
+  /** What somebody is reading part by part. */
+  #read: Told | undefined
+
+  constructor(private readonly deps: PublishedOrdersDeps) {}
+
+  readonly changed = (line: OrderLine) => void this.#changed.add(line)
+
+  readonly tell = () => {
+    const { snapshot: before, number } = this.#told
+    const snapshot = this.deps.current()
+    if (this.#changed.size === 0 && isSameState(before, snapshot)) return
+    const linesIn = this.#compare()
+    const update: OrdersUpdate = {
+      ...snapshot,
+      number: number + 1,
+      orders: linesIn(snapshot.orders),
+      earlier: snapshot.earlier && linesIn(snapshot.earlier),
+    }
+    this.#told = { number: number + 1, snapshot, lines: shownLines(snapshot) }
+    this.#changed.clear()
+    this.deps.emit(update)
+  }
+
+  readonly get = (): FirstOrders => {
+    // What is told from now on builds on this.
+    this.tell()
+    const { number, snapshot, lines } = this.#told
+    if (lines.length <= LINES_AT_ONCE) return { ...snapshot, number }
+    this.#read = this.#told
+    const { orders, earlier = [] } = snapshot
+    const following = { orders: orders.length, earlier: earlier.length }
+    return { ...snapshot, number, orders: [], earlier: [], following }
+  }
+
+  /** The next lines of this state. None when it can't be read any more. */
+  readonly getMore = (number: number, from: number): readonly OrderLine[] => {
+    if (this.#read?.number !== number) return []
+    const { lines } = this.#read
+    const to = from + LINES_AT_ONCE
+    if (to >= lines.length) this.#read = undefined
+    return lines.slice(from, to)
+  }
+
+  /** Returns what finds the lines of a list among those that were told before. */
+  #compare() {
+    const { lines: before } = this.#told
+    let places: Map<string, number> | undefined
+    const isTold = (line: OrderLine, place: number) => {
+      const told = before[place]
+      if (told === undefined || this.#changed.has(told)) return false
+      // Each reading of a store brings new lines, and most are as they were.
+      return told === line || isSameJson(told, line)
+    }
+    return (lines: readonly OrderLine[]) => {
+      const parts: (OrderLine | LinesBefore)[] = []
+      let [from, to] = [0, 0]
+      const endRun = () => {
+        if (to > from) parts.push([from, to])
+        from = to = 0
+      }
+      for (const line of lines) {
+        // Mostly it follows the one before, as it did then.
+        if (before[to] === line && !this.#changed.has(line)) {
+          to++
+          continue
+        }
+        places ??= new Map(before.map((told, place) => [lineKey(told), place]))
+        const place = places.get(lineKey(line))
+        if (place !== undefined && isTold(line, place)) {
+          if (place !== to) {
+            endRun()
+            from = place
+          }
+          to = place + 1
+        } else {
+          endRun()
+          parts.push(line)
+        }
+      }
+      endRun()
+      return parts
+    }
+  }
+}
+
+const emptyBoard: OrdersSnapshot = {
+  running: false,
+  lookbackDays: 0,
+  stores: [],
+  orders: [],
+  manualOnly: true,
+}
+
+function isSameState(one: OrdersSnapshot, other: OrdersSnapshot): boolean {
+  const fields = new Map(Object.entries(one))
+  const entries = Object.entries(other)
+  return entries.length === fields.size && entries.every(([field, value]) => fields.get(field) === value)
+}
