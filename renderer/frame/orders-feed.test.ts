@@ -1,0 +1,58 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { type FirstOrders, updatedOrders } from '../../shared/orders/orders-update'
+import { someLine } from '../../shared/orders/some-line'
+import type { OrdersUpdate } from '../../shared/orders/orders-update'
+import { followOrders } from './orders-feed'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const lineOf = (orderNo: string) => someLine({ orderNo, productOrderNo: orderNo })
+const state = { running: false, lookbackDays: 30, stores: [], manualOnly: false }
+
+test('whatever the page misses or hears too early, it ends with the whole truth', async () => {
+  let now: FirstOrders = { ...state, number: 1, orders: [lineOf('1')] }
+  let tell = (_: OrdersUpdate) => {}
+  const answers: (() => void)[] = []
+  vi.stubGlobal('kovela', {
+    orders: {
+      onProgress: () => () => {},
+      onUpdated(listener: typeof tell) {
+        tell = listener
+        return () => {}
+      },
+      get() {
+        const data = now
+        return new Promise((resolve) => answers.push(() => resolve({ ok: true, data })))
+      },
+    },
+  })
+  const shown: string[] = []
+  followOrders({
+    take: ({ orders }, initial) =>
+      shown.push(`${orders.map(({ orderNo }) => orderNo).join(' ')}${initial ? ' (first)' : ''}`),
+    failed: expect.unreachable,
+  })
+  const add = (orderNo: string): OrdersUpdate => {
+    const { number = 0, orders } = now
+    const update: OrdersUpdate = {
+      ...state,
+      number: number + 1,
+      orders: [[0, orders.length], lineOf(orderNo)],
+    }
+    now = { ...updatedOrders(now, update), number: number + 1 }
+    return update
+  }
+  const answer = async () => {
+    answers.shift()?.()
+    await new Promise(setImmediate)
+  }
+  tell(add('2'))
+  await answer()
+  expect(shown).toEqual(['1 (first)', '1 2'])
+  add('3')
+  tell(add('4'))
+  tell(add('5'))
+  await answer()
+  expect(shown.slice(2)).toEqual(['1 2 3 4', '1 2 3 4 5'])
+  expect(answers).toEqual([])
+})
