@@ -4,6 +4,7 @@ import type { IpcResult } from '../../shared/bridge-contract'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginStatus } from '../../shared/market/login'
 import type { MarketplaceType } from '../../shared/market/marketplace'
+import { type ShownOrder, ShownOrders } from '../../shared/orders/shown-orders'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import { ask } from '../ui/bridge'
@@ -15,19 +16,22 @@ import { followOrders } from './orders-feed'
 export interface DataListener {
   /** `initial` marks the answer to the first request: its orders are not new to the seller. */
   orders?: (initial: boolean) => void
+  /** How far a collection of orders is. Nothing else of them has changed. */
+  progress?: () => void
   inquiries?: () => void
   stores?: () => void
   settings?: () => void
   user?: () => void
   /** A login has ended: stores that share its account may be logged in now, too. */
   logins?: () => void
-  /** After every change. */
+  /** After every change but that of the progress. */
   any?: () => void
 }
 
 /** What the home knows of the seller, the stores and their work. Its parts read it here and are told of changes. */
 export class HomeData {
   orders?: OrdersSnapshot
+  shownOrders: readonly ShownOrder[] = []
   inquiries?: InquiriesSnapshot
   stores: readonly StoreListRow[] = []
   /** False until the stores are known. */
@@ -36,6 +40,7 @@ export class HomeData {
   newReports = 0
   /** The store that the stores page shows; empty for none. */
   selectedStore = ''
+  readonly #shownOrders = new ShownOrders()
   readonly #connections = new Map<string, LoginStatus>()
   readonly #listeners: DataListener[] = []
   /** The list of stores that was requested at the start, until the stores page takes it or something newer is known. */
@@ -65,7 +70,12 @@ export class HomeData {
       take: (next, initial) => {
         this.#forgetOldConnections(next)
         this.orders = next
+        this.shownOrders = this.#shownOrders.take(next)
         this.tell('orders', initial)
+      },
+      progress: (next) => {
+        this.orders = next
+        for (const listener of this.#listeners) listener.progress?.()
       },
       failed,
     })
@@ -170,6 +180,7 @@ export class HomeData {
   navContext(onStoresPage: boolean): NavContext {
     return {
       snapshot: this.orders,
+      orders: this.shownOrders,
       inquiries: this.inquiries,
       newReports: this.newReports,
       stores: this.stores,
@@ -179,7 +190,7 @@ export class HomeData {
   }
 
   /** Must be called after a field was changed from outside. */
-  tell(change?: Exclude<keyof DataListener, 'any'>, initial = false) {
+  tell(change?: Exclude<keyof DataListener, 'any' | 'progress'>, initial = false) {
     for (const listener of this.#listeners) {
       if (change !== undefined) listener[change]?.(initial)
       listener.any?.()

@@ -24,6 +24,7 @@ const item = navigation.flatMap(({ items }) => items).find(({ id }) => id === 's
 test('the menu counts each store that needs something once', () => {
   const context: NavContext = {
     newReports: 0,
+    orders: [],
     stores: [
       store('a'),
       store('b', { setupIncomplete: true }),

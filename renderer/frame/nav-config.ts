@@ -5,8 +5,7 @@ import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
 import { isMarketplace, namesOf } from '../../shared/market/marketplace'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
-import { isAnyRead, shownLines } from '../../shared/orders/shown-orders'
-import { workGroups } from '../../shared/orders/workboard'
+import { isAnyRead, type ShownOrder } from '../../shared/orders/shown-orders'
 import type { GuideDoc } from '../ui/guide-link'
 import type { IconId } from '../ui/icons'
 
@@ -37,6 +36,7 @@ export const pageTitles: Readonly<Record<PageId, string>> = {
 /** The data behind the counts and store entries of the menu. */
 export interface NavContext {
   snapshot?: OrdersSnapshot
+  orders: readonly ShownOrder[]
   inquiries?: InquiriesSnapshot
   connections: ReadonlyMap<string, LoginStatus>
   stores: readonly StoreListRow[]
@@ -82,8 +82,8 @@ export const navigation: readonly NavGroup[] = [
       {
         id: 'orders',
         icon: 'orders',
-        badge: ({ snapshot }) =>
-          snapshot && isAnyRead(snapshot) ? workGroups(shownLines(snapshot)).length : undefined,
+        badge: ({ snapshot, orders }) =>
+          isAnyRead(snapshot) ? orders.filter(({ flags }) => flags.actionable).length : undefined,
       },
     ],
   },

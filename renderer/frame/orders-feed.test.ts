@@ -11,12 +11,12 @@ const state = { running: false, lookbackDays: 30, stores: [], manualOnly: false 
 
 test('whatever the page misses or hears too early, it ends with the whole truth', async () => {
   let now: FirstOrders = { ...state, number: 1, orders: [lineOf('1')] }
-  let tell = (_: OrdersUpdate) => {}
+  let tell: (update: OrdersUpdate) => void = () => {}
   const answers: (() => void)[] = []
   vi.stubGlobal('kovela', {
     orders: {
       onProgress: () => () => {},
-      onUpdated(listener: typeof tell) {
+      onUpdated(listener: (update: OrdersUpdate) => void) {
         tell = listener
         return () => {}
       },
@@ -30,6 +30,7 @@ test('whatever the page misses or hears too early, it ends with the whole truth'
   followOrders({
     take: ({ orders }, initial) =>
       shown.push(`${orders.map(({ orderNo }) => orderNo).join(' ')}${initial ? ' (first)' : ''}`),
+    progress: () => {},
     failed: expect.unreachable,
   })
   const add = (orderNo: string): OrdersUpdate => {

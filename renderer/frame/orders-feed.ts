@@ -5,11 +5,13 @@ import { dataOf } from '../ui/bridge'
 interface OrdersReader {
   /** `initial` marks the answer to the first request: its orders are not new to the seller. */
   take: (orders: OrdersSnapshot, initial: boolean) => void
+  /** Only how far a collection is has changed. */
+  progress: (orders: OrdersSnapshot) => void
   failed: (message: string) => void
 }
 
 /** Reads the orders of all stores once and puts together what the main process tells of them from then on. */
-export function followOrders({ take, failed }: OrdersReader) {
+export function followOrders({ take, progress: takeProgress, failed }: OrdersReader) {
   let known: OrdersSnapshot | undefined
   let number: number | undefined
   /** What is told while the whole state is being read. */
@@ -54,7 +56,7 @@ export function followOrders({ take, failed }: OrdersReader) {
   const ends = [
     kovela.orders.onUpdated(hear),
     kovela.orders.onProgress((progress) => {
-      if (known !== undefined) publish({ ...known, progress })
+      if (known !== undefined) takeProgress((known = { ...known, progress }))
     }),
   ]
   return {

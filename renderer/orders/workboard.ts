@@ -1,5 +1,5 @@
 import { orderStatusCounts } from '../../shared/orders/order-status'
-import { isAnyRead, type ShownOrder, shownOrders } from '../../shared/orders/shown-orders'
+import { isAnyRead, type ShownOrder } from '../../shared/orders/shown-orders'
 import { findOrders, type OrderBoardSelection, workCounts } from '../../shared/orders/workboard'
 import { isAppManaged } from '../../shared/stores/stores'
 import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
@@ -78,8 +78,7 @@ export function ordersPage(home: Home): HomePage {
     const stores = snapshot?.stores ?? []
     if (!stores.some(({ storeId }) => storeId === view.storeId)) view.storeId = ''
     const { selection, storeId } = view
-    heading.update(snapshot)
-    progress.update(snapshot)
+    showProgress()
     showBanner()
     toolbar.showStores(stores, storeId)
     errors.update(snapshot)
@@ -88,11 +87,16 @@ export function ordersPage(home: Home): HomePage {
     shown = listed.shown
     const isKnown = isAnyRead(snapshot, storeId)
     chips.update(isKnown ? workCounts(listed.found) : undefined, selection)
-    counters.update(isKnown ? orderStatusCounts(snapshot, listed.found, storeId, now) : {}, selection)
+    counters.update(isKnown ? orderStatusCounts(snapshot, listed.found, storeId) : {}, selection)
     toolbar.showPurchased(listed.purchased, view.hidePurchased)
 
     if (shown.length === 0) explainNothing()
     list.update(shown, all, isNews)
+  }
+
+  function showProgress() {
+    heading.update(data.orders)
+    progress.update(data.orders)
   }
 
   function showBanner() {
@@ -151,10 +155,11 @@ export function ordersPage(home: Home): HomePage {
     },
     orders(initial) {
       fresh.take(data.orders, initial)
-      all = data.orders === undefined ? [] : shownOrders(data.orders)
+      all = data.shownOrders
       list.details.clearNotice()
       afterPress(takeNews)
     },
+    progress: () => afterPress(showProgress),
     // An empty list tells whether there is a store.
     stores: () => afterPress(shown.length > 0 ? showBanner : takeNews),
     inquiries: heading.showInquiries,

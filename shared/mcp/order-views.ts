@@ -268,7 +268,7 @@ export function buildOrderStatusCountsView(
     stores: okStores.map((store) => ({
       storeId: store.storeId,
       title: store.title,
-      appCounts: appCounts(snapshot, store, now),
+      appCounts: appCounts(snapshot, store),
       centerCounts: centerCounts(store),
     })),
     note: '앱 집계는 최근 30일 수집 주문 기준, 센터 집계는 판매자센터 대시보드 숫자',
@@ -276,9 +276,9 @@ export function buildOrderStatusCountsView(
   }
 }
 
-function appCounts(snapshot: OrdersSnapshot, { storeId }: StoreCollection, now: number) {
+function appCounts(snapshot: OrdersSnapshot, { storeId }: StoreCollection) {
   const groups = groupOrders(snapshot.orders.filter((line) => line.storeId === storeId))
-  const counts = orderStatusCounts(snapshot, groups, storeId, now)
+  const counts = orderStatusCounts(snapshot, groups, storeId)
   return statusFilters.map(({ id, label }) => ({
     id,
     label,

@@ -54,7 +54,7 @@ interface OverviewSources {
 export function buildOverviewView(sources: OverviewSources, storeId: string | undefined, now: number) {
   const { orders, inquiries, inbox } = sources
   const { okStores, excluded } = getStoreScope(orders, inquiries, storeId)
-  const stores = okStores.map((store) => overviewOf(store, sources, now))
+  const stores = okStores.map((store) => overviewOf(store, sources))
   return {
     basis: getBasis(orders, now),
     stores,
@@ -71,10 +71,10 @@ export function buildOverviewView(sources: OverviewSources, storeId: string | un
   }
 }
 
-function overviewOf(store: StoreCollection, { orders, inquiries, storeMeta }: OverviewSources, now: number) {
+function overviewOf(store: StoreCollection, { orders, inquiries, storeMeta }: OverviewSources) {
   const { storeId, title, state, collectedAt, ownerclan } = store
   const lines = orders.orders.filter((line) => line.storeId === storeId)
-  const counts = orderStatusCounts(orders, groupOrders(lines), storeId, now)
+  const counts = orderStatusCounts(orders, groupOrders(lines), storeId)
   const isRead = inquiries.stores.some((one) => one.storeId === storeId && one.state === 'ok')
   return {
     storeId,

@@ -21,11 +21,17 @@ export interface OrderGroup {
 
 /** Returns the key of an order for maps and sets. */
 export const orderKey = ({ storeId, orderNo }: Pick<OrderLine, 'storeId' | 'orderNo'>): string =>
-  JSON.stringify([storeId, orderNo])
+  pairText(storeId, orderNo)
 
 /** Returns the key of one line of an order. */
 export const lineKey = ({ storeId, productOrderNo }: Pick<OrderLine, 'storeId' | 'productOrderNo'>): string =>
-  JSON.stringify([storeId, productOrderNo])
+  pairText(storeId, productOrderNo)
+
+const PLAIN = /^[\w-]*$/
+
+/** The two as JSON, as files keep them. Written by hand where nothing needs escaping: a busy shop asks a million times. */
+const pairText = (one: string, other: string): string =>
+  PLAIN.test(one) && PLAIN.test(other) ? `["${one}","${other}"]` : JSON.stringify([one, other])
 
 const URGENCY: Readonly<Record<OrderSection, number>> = { claim: 0, action: 1, done: 2 }
 

@@ -214,7 +214,7 @@ export function workCounts(groups: readonly WorkGroup[], storeId = '', query = '
   const narrowed = filterWorkGroups(groups, 'all', storeId, query)
   const count = (id: WorkFilterId) => narrowed.filter((group) => matchesWorkFilter(group, id)).length
   return {
-    all: count('all'),
+    all: narrowed.length,
     'oc-order': count('oc-order'),
     'other-order': count('other-order'),
     confirm: count('confirm'),
