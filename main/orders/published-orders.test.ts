@@ -46,11 +46,11 @@ function watched() {
   return {
     board,
     read,
-    buy(...numbers: string[]) {
+    buy: (...numbers: string[]) => {
       for (const number of numbers) bought.add(number)
       board.layOver()
     },
-    async open() {
+    open: async () => {
       const get = async (): Promise<FirstOrders> => published.get()
       page = await wholeOrders(get, async (...part) => published.getMore(...part))
     },

@@ -99,13 +99,13 @@ export const boardFigures: FigureGroup = {
       ['progress', 16],
       ['inquiry', 16],
     ] as const) {
-      const times = await screen.page.evaluate(`Array.from({ length: 11 }, () => {
+      const value = await screen.page.evaluate(`Array.from({ length: 11 }, () => {
         const start = performance.now()
         happens.${name}()
         document.body.getBoundingClientRect()
         return performance.now() - start
-      })`)
-      figures.push({ name: `busiest-board-${name}`, value: median(times as number[]), unit: 'ms', goal })
+      }).sort((a, b) => a - b)[5]`)
+      figures.push({ name: `busiest-board-${name}`, value: Number(value), unit: 'ms', goal })
     }
     await stage.close()
     return figures
