@@ -329,6 +329,17 @@ test('products that were sent before the application ended are found again', asy
   expect(findByCodes).toHaveBeenCalledTimes(2)
 })
 
+test('a product gets its texts once it is approved, although the list was empty for a moment', async () => {
+  sent.save(storeId, [{ productId: 'WSENT01', enrichment, sentAt: now }])
+  const listed = (status: string) => [row(1, { sellerManagementCode: 'QV_WSENT01', status })]
+  for (const rows of [listed('UNADMISSION'), [], listed('UNADMISSION'), listed('SALE')]) {
+    now += 2 * HOUR
+    findByCodes.mockResolvedValueOnce(rows)
+    await pass()
+  }
+  expect([save.mock.calls.length, sent.read(storeId)]).toEqual([1, []])
+})
+
 test('products get their texts although the center lists products in a new way', async () => {
   sent.save(storeId, [{ productId: 'WSENT01', enrichment, sentAt: now }])
   queue.save(storeId, [queued(1)])
