@@ -29,6 +29,9 @@ let allowance: number
 let deletion: DeletionProgress | undefined
 let stores: Store[]
 let isOwner: boolean
+/** What the marketplace has not decided about yet, and what the store has. */
+let unsettled: Map<string, number>
+let listed: string[]
 const remove = vi.fn<ConstructorParameters<typeof Rotation>[0]['remove']>()
 const register = vi.fn<RegisterProducts>()
 const checkStatus = vi.fn(async () => ({ state: 'logged-in' }) as const)
@@ -49,8 +52,8 @@ const open = () =>
     isFillIncomplete: async () => fillIncomplete,
     remove,
     register,
-    unsettled: () => new Map(),
-    isListed: () => true,
+    unsettled: () => unsettled,
+    isListed: (_storeId, itemKey) => listed.includes(itemKey),
     deletionOf: () => deletion,
     registrationOf: () => undefined,
   })
@@ -66,6 +69,8 @@ beforeEach(() => {
   deletion = undefined
   stores = [store]
   isOwner = true
+  unsettled = new Map()
+  listed = ['W1', 'W2', 'W3']
   remove.mockReset().mockResolvedValue(result)
   register.mockReset().mockResolvedValue(registered)
   checkStatus.mockClear()
@@ -305,6 +310,23 @@ test('what has come before the application ended does not come twice, and is tol
     missing: 0,
     lastResult: { deleted: 3, registered: 3 },
   })
+})
+
+test('what the marketplace shows late is not registered again, and what it refuses for good is', async () => {
+  remove.mockResolvedValueOnce({ ...result, deleted: ['1', '2', '3'] })
+  register.mockImplementationOnce(async () => {
+    unsettled = new Map(['W1', 'W2', 'W9'].map((itemKey) => [itemKey, clock.now()]))
+    return { ...registered, registered: [{ productId: 'W9', productName: '', originProductNo: '9' }] }
+  })
+  await open().run()
+  await clock.advance(DAY)
+  await open().run()
+  expect(open().getProductRotation(storeId)).toMatchObject({ missing: 0, lastResult: { registered: 1 } })
+  unsettled.clear()
+  register.mockResolvedValueOnce(registers(1))
+  await open().run()
+  expect(register.mock.calls.map(([, wanted]) => wanted)).toEqual([{ count: 3 }, { count: 1 }])
+  expect(open().getProductRotation(storeId)).toMatchObject({ missing: 0, lastResult: { registered: 3 } })
 })
 
 const rotates = (...storeIds: string[]) => {

@@ -104,6 +104,21 @@ test('a page of the list costs one look at each of its products, and none at wha
   })
 })
 
+test('of products older than all known orders only a few are looked at', async () => {
+  for (let index = 0; index < 100; index++) stock(9)
+  const fresh = [stock(0), stock(0)]
+  history.coveredFrom = Date.now() - HOUR
+  await step(async (port) => {
+    const { total } = await port.products(ON_SALE, 0, 1)
+    const { rows } = await port.products(ON_SALE, 0, total)
+    expect(rows.length).toBeGreaterThan(100)
+    expect(rows.filter(({ saleCount }) => saleCount === 0).map(({ id }) => id)).toEqual(
+      fresh.map(idOf).toReversed(),
+    )
+  })
+  expect(setup.api.calls(DETAIL).length).toBeLessThan(15)
+})
+
 test('many products count as deleted when they have left the list, which takes a while, and few at once', async () => {
   const products = Array.from({ length: 11 }, () => stock(5))
   const ids = products.map(idOf)
