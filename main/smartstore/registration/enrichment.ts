@@ -206,7 +206,7 @@ export class ProductEnrichments {
     storeId: string,
     noted: readonly SentProduct[],
   ): Promise<EnrichQueueItem[]> {
-    const { clock, queue, sent } = this.deps
+    const { queue, sent } = this.deps
     const codes = noted.map(({ productId }) => productId)
     const rows = await port.findByCodes(codes).catch((error: unknown) => {
       if (codeOf(error) !== 'CONTRACT_CHANGED') throw error
