@@ -4,6 +4,8 @@
  * replace the one behind them.
  */
 
+import type { FailedBrowser } from './failed-browser'
+
 export type Unsubscribe = () => void
 
 /** The text of a script expression. The type of its value travels with built scripts, so that `run` can return it. */
@@ -20,6 +22,8 @@ export interface Shell {
   openAppWindow(options: AppWindowOptions): AppWindow
   /** Resolves when the program behind the first window runs, or could not be started. Being busy earlier delays it. */
   windowBegun(): Promise<unknown>
+  /** The installed browsers that were tried at the last start, when none of them served. */
+  failedBrowsers(): readonly FailedBrowser[]
   /**
    * The browser has died, and all windows and pages with it. Their own `closed` events have fired, and new ones can be
    * opened. `how` names the signal or the exit code.

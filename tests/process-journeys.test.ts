@@ -39,7 +39,7 @@ test.runIf(process.platform === 'linux')(
   'killed while its browser starts, it leaves nothing behind',
   async () => {
     // Prints its version, then hangs until the application that started it is gone.
-    const browser = program('slow-browser', '[ "$1" = --version ] && exec echo 1.2.3.4\nexec cat <&3')
+    const browser = program('slow-browser', '[ "$1" = --version ] && exec echo 200.0.0.0\nexec cat <&3')
     const word = randomBytes(8).toString('hex')
     const application = journey.launch({ environment: { KOVELA_BROWSER: browser, KOVELA_TEST: word } })
     await expect.poll(() => running(word).some((line) => line?.startsWith('cat'))).toBe(true)
@@ -105,12 +105,12 @@ test.runIf(process.platform === 'linux')('a browser that ends at its start is to
   program('zenity', `echo "$@" >'${told}'`)
   const environment = {
     // It ends when all services have started, so that they meet an application without a window.
-    KOVELA_BROWSER: program('ending-browser', '[ "$1" = --version ] && exec echo 1.2.3.4\nsleep 3\nexit 1'),
+    KOVELA_BROWSER: program('ending-browser', '[ "$1" = --version ] && exec echo 200.0.0.0\nsleep 3\nexit 1'),
     PATH: `${folder}:${process.env.PATH}`,
   }
   const output = openSync(join(folder, 'ending-log'), 'w')
   expect(await journey.launch({ environment, output }).ended).toBe(1)
-  expect(readFileSync(told, 'utf8')).toContain('코벨라를 시작하지 못했습니다.')
+  expect(readFileSync(told, 'utf8')).toContain('200.0.0.0: 실행하자마자 종료되었습니다.')
 })
 
 test.runIf(process.platform === 'linux')(

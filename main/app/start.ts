@@ -6,6 +6,7 @@ import type { Connection } from '../base/http-client'
 import { forgetFiles } from '../base/state-file'
 import { configureDiagnostics } from '../diagnostics/diag'
 import type { CommandLine } from './command-line'
+import { explainFailedBrowsers } from './window/failed-browsers'
 import { HiddenRelaunch } from './window/hidden-relaunch'
 import { launchedAtLogin } from './window/login-item'
 import { MainWindow } from './window/main-window'
@@ -50,7 +51,14 @@ export async function start(
   configureDiagnostics()
   const { app } = shell
   const file = (name: string) => join(places.dataFolder, name)
-  const returns = new WindowReturn({ clock, tell: () => shell.dialogs.startFailure('코벨라', NO_WINDOW) })
+  const returns = new WindowReturn({
+    clock,
+    tell: () =>
+      shell.dialogs.startFailure(
+        '코벨라',
+        [NO_WINDOW, explainFailedBrowsers(shell.failedBrowsers())].filter(Boolean).join('\n\n'),
+      ),
+  })
   app.onWillQuit(() => returns.stop())
   const mainWindow = new MainWindow({
     shell,
@@ -86,8 +94,13 @@ export async function start(
   // The browser takes longest to start, so the services are built meanwhile. The page's first requests wait for them.
   const opened = mainWindow.open({ hidden }).catch((cause: unknown) => {
     returns.stop()
-    if (codeOf(cause) !== 'NO_BROWSER') throw cause
-    throw new StartError('Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.', { cause })
+    const explained = explainFailedBrowsers(shell.failedBrowsers())
+    if (codeOf(cause) === 'NO_BROWSER') {
+      throw new StartError('Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.', { cause })
+    }
+    if (explained === '') throw cause
+    const message = `코벨라를 시작하지 못했습니다. 코벨라는 이 컴퓨터의 브라우저로 화면을 보여 주는데, 쓸 수 있는 브라우저가 없습니다.`
+    throw new StartError(`${message}\n\n${explained}`, { cause })
   })
   // Loading their code takes the whole thread for a while, so the browser's program is started before that.
   const answering = shell

@@ -76,6 +76,7 @@ export function createShell(options: ShellOptions): Shell {
     openWindow: (window) => windows.open(window),
     openHiddenPage: (partition) => windows.openHidden(partition),
     windowBegun: () => browser.launched,
+    failedBrowsers: () => browser.failed,
     onBrowserDied: (listener) => died.add(listener),
     openAppWindow(window) {
       const opened = openLikeApp(window)

@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { Readable, Writable } from 'node:stream'
-import { findBrowser } from './find-browser.mjs'
 import type { StandInHosts } from '../parts'
 import { withoutCrashReports } from './crash-reports'
 import { PipeTransport } from './pipe-transport'
@@ -8,6 +7,9 @@ import { prepareProfile } from './profile-folder'
 import { needsVirtualDisplay, startVirtualDisplay } from './virtual-display'
 
 export interface StartOptions {
+  program: string
+  /** Empty when it is unknown. */
+  version: string
   /** The browser's profile folder. */
   folder: string
   windowClass: string
@@ -19,7 +21,7 @@ export interface StartOptions {
   /** More arguments of its command line. */
   switches?: readonly string[]
   /** The user agent of all pages; the browser's own by default. */
-  userAgent?: () => Promise<string | undefined>
+  userAgent?: string
 }
 
 export interface StartedBrowser {
@@ -53,7 +55,7 @@ function commonArguments({ folder, windowClass, standIns }: StartOptions): strin
   return list
 }
 
-function firstArguments(options: StartOptions, userAgent: string | undefined): string[] {
+function firstArguments(options: StartOptions): string[] {
   const off = [...featuresOff, ...(options.featuresOff ?? [])]
   const list = [
     ...commonArguments(options),
@@ -82,7 +84,7 @@ function firstArguments(options: StartOptions, userAgent: string | undefined): s
     '--use-mock-keychain',
     ...(options.switches ?? []),
   ]
-  const { standIns } = options
+  const { standIns, userAgent } = options
   if (userAgent !== undefined) list.push(`--user-agent=${userAgent}`)
   if (!RELEASE && standIns !== undefined) {
     const rules = standIns.hosts.map((host) => `MAP ${host}:443 127.0.0.1:${standIns.port}`)
@@ -104,30 +106,22 @@ function namesLanguage({ LANGUAGE, LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEn
 
 /** Starts the browser. `app` is the address of a first window without tabs; without it no window opens. */
 export async function startBrowser(options: StartOptions, app?: string): Promise<StartedBrowser> {
-  const program = findBrowser()
-  if (program === undefined) {
-    const missing = new Error('No Chromium, Chrome or Edge was found on this computer.')
-    throw Object.assign(missing, { code: 'NO_BROWSER' })
-  }
-  const starting = needsVirtualDisplay() ? startVirtualDisplay(options.folder) : undefined
+  const { program, folder, version } = options
+  const starting = needsVirtualDisplay() ? startVirtualDisplay(folder) : undefined
   const endDisplay = () => void starting?.then((display) => display.end()).catch(() => {})
-  const [display, userAgent] = await Promise.all([
-    starting,
-    options.userAgent?.(),
-    prepareProfile(options.folder),
-  ]).catch((error: unknown) => {
+  const [display] = await Promise.all([starting, prepareProfile(folder, version)]).catch((error: unknown) => {
     endDisplay()
     throw error
   })
   const env: NodeJS.ProcessEnv = {
     ...process.env,
-    ...withoutCrashReports(options.folder),
+    ...withoutCrashReports(folder),
     ...display?.environment,
   }
   if (options.language !== undefined && !namesLanguage(env)) env.LANGUAGE = options.language
   const child = spawn(
     program,
-    [...firstArguments(options, userAgent), app === undefined ? '--no-startup-window' : `--app=${app}`],
+    [...firstArguments(options), app === undefined ? '--no-startup-window' : `--app=${app}`],
     {
       env,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

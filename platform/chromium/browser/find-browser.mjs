@@ -82,8 +82,10 @@ export const runs = (program) => {
   }
 }
 
-export function findBrowser() {
+export function findBrowsers() {
   const named = process.env.KOVELA_BROWSER
-  if (named) return runs(named) ? named : undefined
-  return usualPlaces().find(runs) ?? findDownloadedBrowser()
+  if (named) return [named].filter(runs)
+  return [...usualPlaces().filter(runs), findDownloadedBrowser()].filter(Boolean)
 }
+
+export const findBrowser = () => findBrowsers()[0]

@@ -1,9 +1,19 @@
-import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { mainNumber } from './browser-version'
 
-/** Settings for every window. The browser reads them only when it starts in this folder for the first time. */
-const firstPreferences = {
+/** Settings for every window. */
+const ownPreferences = {
   translate: { enabled: false },
   credentials_enable_service: false,
   profile: {
@@ -13,15 +23,92 @@ const firstPreferences = {
   },
 }
 
-/** Prepares the browser's profile folder for a start. */
-export async function prepareProfile(folder: string): Promise<void> {
-  const preferences = join(folder, 'Default', 'Preferences')
-  if (!existsSync(preferences)) {
-    mkdirSync(join(folder, 'Default'), { recursive: true })
-    writeFileSync(preferences, JSON.stringify(firstPreferences))
-  }
+/** Prepares a browser's profile folder for a start of this version. */
+export async function prepareProfile(folder: string, version: string): Promise<void> {
   if (process.platform !== 'win32') await releaseLock(folder)
+  if (mainNumber(textIn(join(folder, 'Last Version'))) > (mainNumber(version) || Infinity))
+    removeProfile(folder)
+  try {
+    writePreferences(folder)
+  } catch {
+    // The browser also starts on a full disk.
+  }
   for (const name of ['Sessions', 'Sessions_Encrypted']) keepNoSessions(join(folder, 'Default', name))
+}
+
+/** An older browser can't read what a newer one has written, and one that can't read its preferences forgets ours. */
+function removeProfile(folder: string) {
+  for (const name of ['Default', 'Local State', 'Last Version']) {
+    rmSync(join(folder, name), { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+function writePreferences(folder: string) {
+  const file = join(folder, 'Default', 'Preferences')
+  const text = textIn(file)
+  const saved = recordIn(text)
+  if (saved === undefined && text !== '') removeProfile(folder)
+  const wanted = JSON.stringify(merged(saved ?? {}, ownPreferences))
+  if (saved !== undefined && wanted === JSON.stringify(saved)) return
+  mkdirSync(join(folder, 'Default'), { recursive: true })
+  writeFileSync(`${file}.new`, wanted)
+  renameSync(`${file}.new`, file)
+}
+
+type Values = Record<string, unknown>
+
+const isValues = (value: unknown): value is Values =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function merged(saved: Values, own: Values): Values {
+  const result = { ...saved }
+  for (const [name, value] of Object.entries(own)) {
+    const before = saved[name]
+    result[name] = isValues(value) ? merged(isValues(before) ? before : {}, value) : value
+  }
+  return result
+}
+
+function recordIn(text: string): Values | undefined {
+  try {
+    const value: unknown = JSON.parse(text)
+    return isValues(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function textIn(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+/**
+ * Puts a profile out of the way, in case it keeps the browser from starting. Returns undefined when there is none, else
+ * what puts it back, or deletes it for good.
+ */
+export function setAside(folder: string): ((isToBlame: boolean) => void) | undefined {
+  const aside = `${folder}.aside`
+  try {
+    if (!existsSync(join(folder, 'Last Version'))) return undefined
+    rmSync(aside, { recursive: true, force: true, maxRetries: 5 })
+    renameSync(folder, aside)
+  } catch {
+    return undefined
+  }
+  return (isToBlame) => {
+    try {
+      if (!isToBlame) {
+        rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+        renameSync(aside, folder)
+      } else rmSync(aside, { recursive: true, force: true, maxRetries: 5 })
+    } catch {
+      // A process of the browser may still use it. It holds nothing that is missed.
+    }
+  }
 }
 
 /**
