@@ -186,7 +186,7 @@ export class TossAccounts {
       ({ slotId, loggedInAt }) => slotId === slot.slotId && loggedInAt > 0,
     )
     if (wasLoggedIn && !this.slots.hasLoggedInSince(slot, askedAt))
-      this.deps.governor.markLoggedOut('toss', slot.slotId)
+      this.deps.governor.seemsLoggedOut('toss', slot.slotId)
   }
 
   /** Another account may log in: what a page of the present one still receives would overwrite its login. */
@@ -250,7 +250,9 @@ export class TossAccounts {
     const ask = async () => {
       const askedAt = this.deps.clock.now()
       try {
-        return await askAccount(this.deps, slot, options)
+        const account = await askAccount(this.deps, slot, options)
+        this.deps.governor.seemsLoggedIn('toss', slot.slotId)
+        return account
       } catch (error) {
         if (error instanceof LoggedOutError) this.loggedOut(slot, askedAt)
         throw error

@@ -1,8 +1,10 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { MINUTE } from '../../../shared/base/time'
 import { hanaToss } from '../../../stand-ins/seed'
 import { shopOf, success } from '../../../stand-ins/toss/envelope'
 import { tossSetup, tossStores } from '../../../tools/testing/toss-setup'
 import { until } from '../../../tools/until'
+import { systemClock } from '../../base/clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import type { TossCallOptions, TossPage } from './toss-page'
@@ -63,8 +65,16 @@ test.each(['answer', 'script'] as const)(
     setup.logOut(hanaToss.email)
     await until(async () => {
       await expect(call('/v3/test/who')).rejects.toThrow()
+      return (await setup.accounts.checkStatus(living.storeId)).state === 'logged-out'
+    })
+    // Toss may say so while it fails, so it is asked once more.
+    expect(setup.governor.isLoggedOut('toss', setup.slot.slotId)).toBe(false)
+    const later = vi.spyOn(systemClock, 'now').mockImplementation(() => Date.now() + 10 * MINUTE)
+    await until(async () => {
+      await expect(call('/v3/test/who')).rejects.toThrow()
       return setup.governor.isLoggedOut('toss', setup.slot.slotId)
     })
+    later.mockRestore()
     const sent = setup.merchantApi.calls().length
     await expect(call('/v3/test/who')).rejects.toMatchObject({ code: 'LOGGED_OUT' })
     expect(await setup.accounts.checkStatus(living.storeId)).toMatchObject({ state: 'logged-out' })
