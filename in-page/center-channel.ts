@@ -9,7 +9,9 @@ import { ownFetch } from './own-fetch'
 
 const send = async (path: string, request: RequestInit) => {
   const answer = await ownFetch(path, request)
-  return { status: answer.status, json: answer.ok ? jsonIn(await answer.text()) : undefined }
+  const text = answer.ok ? await answer.text() : ''
+  // A page in place of an answer, such as that of a maintenance: the center has chosen no store.
+  return { status: text.startsWith('<') ? 503 : answer.status, json: jsonIn(text) }
 }
 
 const dashboard = () => `${location.origin}/#/home/dashboard`

@@ -191,6 +191,11 @@ export class CenterPage {
     if (known !== undefined) return known
     const read = await this.centerCall(merchant.call('merchantNo'))
     await this.assertOwnStore()
+    // Each store has its own. The center may answer well to a choice that it has not carried out.
+    if ([...merchantNos.values()].includes(read)) {
+      const message = '센터가 다른 스토어의 화면을 보여 주문을 읽지 않았습니다. 잠시 후 다시 시도하세요.'
+      throw new CodedError('CENTER_CHANNEL', message, { cls: 'upstream' })
+    }
     merchantNos.set(accountId, read)
     return read
   }
