@@ -87,16 +87,6 @@ export class AutoCancelNews {
     }
   }
 
-  paused(storeId: string) {
-    this.#news.inform({
-      notificationId: `auto-cancel:contract-paused:${storeId}`,
-      orderSeverity: 'important',
-      storeId,
-      title: '자동 취소 승인 중지 · 센터 화면 변경 감지',
-      body: '센터 화면 변경 감지로 자동 취소 승인을 멈추었습니다',
-    })
-  }
-
   /** Hands over what has gathered. */
   flush() {
     for (const [storeId, orders] of this.#done) {

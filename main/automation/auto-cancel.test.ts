@@ -407,17 +407,14 @@ test('a purchase that the supplier fails to cancel for hours is left to the sell
   expect(states()).toEqual(['done'])
 })
 
-test('while the center has changed the seller hears only of that', async () => {
+test('while the center has changed nothing is told of single orders', async () => {
   const work = someWork()
   work.deps.blocked = () => true
   const { autoCancel, sent } = shop({}, work)
   work.order('1', CANCELLED)
   await autoCancel.run()
   await work.hours(3, autoCancel.run)
-  expect([sent, work.notices.map(({ title }) => title)]).toEqual([
-    [],
-    ['자동 취소 승인 중지 · 센터 화면 변경 감지'],
-  ])
+  expect([sent, work.notices]).toEqual([[], []])
 })
 
 test('the seller hears of a buyer who wants the goods after all', async () => {

@@ -112,7 +112,6 @@ export class AutoCancel {
     this.#approvals = new CancelApprovals({
       ...deps,
       journal: this.#journal,
-      news: this.#news,
       end: (...outcome) => this.#end(...outcome),
     })
     this.#next = new NextTry(deps)

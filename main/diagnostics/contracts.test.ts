@@ -32,6 +32,7 @@ beforeEach(() => {
     rejected: () => {},
     isPaused: () => false,
     blocked: () => false,
+    isTry: () => false,
   })
 })
 const logged = () => entries.map(({ operation, expected }) => `${operation}: ${expected}`)

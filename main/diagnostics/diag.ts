@@ -10,6 +10,7 @@ export interface DiagnosticsLog {
   touch(area: string, operation: string, http?: DiagLogInput['http']): void
   isPaused(key: string): boolean
   blocked(market: ContractMarket, automation: Automation): boolean
+  isTry(market: ContractMarket, automation: Automation): boolean
 }
 
 let configured: DiagnosticsLog | undefined
@@ -42,9 +43,11 @@ export const diag = {
   touch(area: string, operation: string, http?: DiagLogInput['http']) {
     configured?.touch(area, operation, http)
   },
-  /** Whether `area.operation` is paused until a person has looked, because the service has changed. */
+  /** Whether `area.operation` rests, because the service seems to have changed. */
   isPaused: (key: string) => configured?.isPaused(key) ?? false,
-  /** Whether the automation needs a capability of this market that is paused. */
+  /** Whether the automation needs a capability of this market that rests. */
   blocked: (market: ContractMarket, automation: Automation) =>
     configured?.blocked(market, automation) ?? false,
+  /** Whether nobody knows yet if such a capability works again. Try it with one order first. */
+  isTry: (market: ContractMarket, automation: Automation) => configured?.isTry(market, automation) ?? false,
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { DiagnosticsSnapshot, HealthRow } from '../../shared/diagnostics/log-record'
+import { HOUR } from '../../shared/base/time'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 import { Emitter } from '../base/events'
 import { fakeClock } from '../base/fake-clock'
@@ -50,10 +51,17 @@ test('each capability that is paused is news once, also when the inbox fails', a
   stray.mockRestore()
 })
 
-test('of a center that is only away the seller hears no alarm, until it turns out to have changed', async () => {
+test('the seller hears no alarm of a pause, until the work was tried again in vain', async () => {
   const clock = fakeClock()
   const changed = new Emitter()
-  const row = { area: 'toss', operation: 'orders', failures24h: 1, paused: true, lastFailureAt: 5 }
+  const row = {
+    area: 'toss',
+    operation: 'orders',
+    failures24h: 1,
+    paused: true,
+    lastFailureAt: 5,
+    rest: { until: HOUR, isLong: false },
+  }
   let snapshot: DiagnosticsSnapshot = {
     ...NOTHING,
     health: [row],
@@ -69,7 +77,7 @@ test('of a center that is only away the seller hears no alarm, until it turns ou
   await clock.advance(1000)
   snapshot = {
     ...snapshot,
-    health: [{ ...row, lastFailureAt: 9 }],
+    health: [{ ...row, lastFailureAt: 9, rest: { until: 3 * HOUR, isLong: true } }],
     pauseReasons: { 'toss.orders': 'CONTRACT_CHANGED' },
   }
   changed.emit()

@@ -1,4 +1,4 @@
-import type { DiagnosticsSnapshot, HealthRow } from '../../shared/diagnostics/log-record'
+import type { DiagnosticsSnapshot } from '../../shared/diagnostics/log-record'
 import { diagnosticPauseCopy } from '../../shared/diagnostics/operation-names'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { Clock } from '../base/clock'
@@ -24,7 +24,7 @@ interface PublisherDeps {
  * code that writes the log, so that a failure here cannot reach that code.
  */
 export class DiagnosticsPublisher {
-  /** The pauses, each with whether it passes by itself. */
+  /** The pauses, each with whether it has lasted. */
   #told: ReadonlySet<string> = new Set()
   #cancel: (() => void) | undefined
   readonly #unsubscribe: () => void
@@ -60,15 +60,17 @@ export class DiagnosticsPublisher {
       .filter(({ paused }) => paused)
       .map((row) => {
         const key = `${row.area}.${row.operation}`
-        const passes = snapshot.pauseReasons[key] === 'NO_DATA'
-        return { row, key, passes, sign: `${key} ${passes}` }
+        const reason = snapshot.pauseReasons[key]
+        // One odd answer passes. What is still odd at the next try does not.
+        const lasts = reason !== 'NO_DATA' && row.rest?.isLong === true
+        return { row, key, reason, lasts, sign: `${key} ${lasts}` }
       })
     const before = this.#told
     // Remember them first: a notice that fails is logged, and each log entry publishes again. That would never end.
     this.#told = new Set(pauses.map(({ sign }) => sign))
     const notices = pauses
       .filter(({ sign }) => !before.has(sign))
-      .map(({ row, key, passes }): LocalNotice => {
+      .map(({ row, key, reason, lasts }): LocalNotice => {
         const { lastFailureAt = 0 } = row
         return {
           // With the time of the failure, so that the seller gets a new notice if it is paused again.
@@ -76,20 +78,10 @@ export class DiagnosticsPublisher {
           createdAt: lastFailureAt || clock.now(),
           handler: 'human',
           type: 'diagnostics',
-          ...(passes ? passingPause(row) : lastingPause(key)),
+          title: lasts ? '자동 처리 중지 · 진단 확인 필요' : '자동 처리 일시 중지',
+          body: diagnosticPauseCopy(row, reason).banner,
         }
       })
     if (notices.length > 0) notice(notices)
   }
 }
-
-const lastingPause = (key: string) => ({
-  title: '자동 처리 중지 · 진단 확인 필요',
-  body: `${key} · 화면 변경을 감지해 자동 처리를 멈추었습니다.`,
-})
-
-/** Nobody has to do anything: the center is only away. */
-const passingPause = (row: HealthRow) => ({
-  title: '자동 처리 일시 중지',
-  body: diagnosticPauseCopy(row, 'NO_DATA').banner,
-})

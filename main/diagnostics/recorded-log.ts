@@ -10,6 +10,7 @@ export function recordedLog(): DiagLogInput[] {
     touch: () => {},
     isPaused: () => false,
     blocked: () => false,
+    isTry: () => false,
   })
   return entries
 }

@@ -11,6 +11,7 @@ test('a paused marketplace holds its own stores only', async () => {
     touch: () => {},
     isPaused: () => false,
     blocked: (market) => market === 'st11',
+    isTry: () => false,
   })
   const { registry, book, changes } = openTasks({
     stores: { a: 'naver', b: 'st11' },

@@ -1,4 +1,5 @@
 import {
+  type Automation,
   AUTOMATION_LABELS,
   type Capability,
   type CapabilityEndpoint,
@@ -30,6 +31,19 @@ export function areaLabel(area: string): string {
 export function findCapability(market: ContractMarket, name: string): Capability | undefined {
   return manifests[market].capabilities.find((capability) => capability.name === name)
 }
+
+/** They only read, and that may always be tried. */
+const NEVER_STOPPED: readonly string[] = ['order-collect', 'inquiries', 'inspection'] satisfies Automation[]
+
+/**
+ * Whether some automation stands still while this capability is paused. None does that for the supplier: what fails there is
+ * tried again by itself.
+ */
+export const stopsWork = (market: ContractMarket, name: string): boolean =>
+  market !== 'ownerclan' &&
+  Object.entries(manifests[market].automations).some(
+    ([automation, needed]) => !NEVER_STOPPED.includes(automation) && needed.includes(name),
+  )
 
 /** Returns the Korean name of an operation in the log, if it has one. */
 export function operationLabel(area: string, operation: string): string | undefined {

@@ -32,6 +32,13 @@ export interface HealthRow {
   lastSuccessAt?: number
   lastCode?: string
   paused?: boolean
+  /** Of a pause, and in snapshots only. */
+  rest?: {
+    /** Then the work is tried again. Missing when that is due. */
+    until?: number
+    /** It has been tried in vain. */
+    isLong: boolean
+  }
 }
 
 /** `NO_DATA`: pages came instead of data for a while. The next good answer ends that pause. */

@@ -1,7 +1,8 @@
+import { clockTime } from '../base/time'
 import { areaLabel, manifests, operationLabel } from './capabilities'
 import type { HealthRow, PauseReason } from './log-record'
 
-type Operation = Pick<HealthRow, 'area' | 'operation' | 'lastCode'>
+type Operation = Pick<HealthRow, 'area' | 'operation' | 'lastCode' | 'rest'>
 
 const appOperationLabels = new Map([
   ['assets', '센터 화면 버전 확인'],
@@ -39,19 +40,27 @@ export interface PauseCopy {
   banner: string
 }
 
+/** When paused work is tried again. */
+export const nextTry = ({ rest }: Pick<HealthRow, 'rest'>): string =>
+  `${rest?.until === undefined ? '다음 작업 때' : `${clockTime(rest.until)}쯤`} 저절로 다시 시도합니다.`
+
 /** Prefers the stored reason, because later log entries overwrite the last code. */
 export function diagnosticPauseCopy(row: Operation, reason?: PauseReason): PauseCopy {
   const source = areaLabel(row.area)
   if (reason === 'NO_DATA') {
     return {
       source,
-      reason: '데이터 대신 안내 화면만 와서 멈추었습니다. 정상 응답이 오면 저절로 다시 시작합니다.',
-      banner: `${source} 점검 중인 것 같습니다 — 정상 응답이 오면 ${diagnosticName(row)} 자동 처리를 다시 시작합니다`,
+      reason: `데이터 대신 안내 화면만 와서 멈추었습니다. ${nextTry(row)}`,
+      banner: `${source} 점검 중인 것 같습니다 — ${diagnosticName(row)} 자동 처리를 ${nextTry(row)}`,
     }
   }
   const checked = (reason ?? row.lastCode) === 'SELF_CHECK_FAILED'
-  const stopped = `${diagnosticName(row)} 자동 처리를 멈추었습니다`
-  return { source, reason: reasonOf(row.area, checked), banner: bannerOf(row.area, source, checked, stopped) }
+  const stopped = `${diagnosticName(row)} 자동 처리를 멈추었습니다. ${nextTry(row)}`
+  return {
+    source,
+    reason: `${reasonOf(row.area, checked)} ${nextTry(row)}`,
+    banner: bannerOf(row.area, source, checked, stopped),
+  }
 }
 
 function reasonOf(area: string, checked: boolean): string {

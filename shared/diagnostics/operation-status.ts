@@ -1,5 +1,6 @@
 import { DAY } from '../base/time'
 import type { HealthRow } from './log-record'
+import { nextTry } from './operation-names'
 import { relativeTime } from './relative-time'
 import type { StoreProblems } from './store-diagnostics'
 
@@ -56,7 +57,7 @@ export function deriveDiagnosticStatus(
   })
 
   if (row.paused) {
-    const description = '자동 처리가 멈추었습니다. 다시 시작해 주세요.'
+    const description = `자동 처리가 멈추었습니다. ${nextTry(row)}`
     return { label: '멈춤', tone: 'paused', description, needsAttention: true }
   }
   if (failures24h > 0 && ORDER_LEFT.test(lastCode)) {

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { HOUR } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import type { Failure } from '../../stand-ins/server'
 import { scene } from './scene'
 
@@ -69,5 +69,54 @@ scene(
       const sent = orders[index]?.map(({ invoiceNo }) => invoiceNo !== undefined)
       expect(sent, market).toEqual([true, false, true, true])
     }
+  },
+)
+
+scene(
+  'a store never shows the orders of another one, whatever the center answers to the choice of a store',
+  async ({ shop, buyer, supplier, collect, seller, pass, world: { smartstore } }) => {
+    const order = shop('smartstore').order()
+    await collect()
+    const over = smartstore.center.fail('POST /api/login/change-channel', { body: '{}' })
+    buyer.cancels(order)
+    await collect()
+    await collect()
+    const { orders } = await seller.orders.get()
+    const shown = orders.filter(({ productOrderNo }) => productOrderNo === order.productOrderNo)
+    expect(shown.map(({ storeId }) => storeId)).toEqual([shop('smartstore').storeId])
+    over()
+    await pass(2 * HOUR)
+    const { stores } = await seller.orders.get()
+    expect(stores.filter(({ state }) => state !== 'ok')).toEqual([])
+    expect(supplier.boughtFor(order)).toEqual([])
+  },
+)
+
+scene(
+  'an answer of the supplier that nobody can read is no refusal',
+  async ({ shop, buyer, supplier, collect, fails, pass }) => {
+    const [cancelled, fresh] = [shop('toss').order(), shop('toss').order()]
+    await collect()
+    fails('supplier', 'cancelling', { body: '{}' }, 10 * MINUTE)
+    fails('supplier', 'checking', { body: '{"data":{"simul' }, 10 * MINUTE)
+    buyer.cancels(cancelled)
+    const late = shop('toss').order()
+    await collect()
+    await pass(2 * HOUR)
+    expect([cancelled, fresh, late].map((order) => supplier.boughtFor(order).length)).toEqual([0, 1, 1])
+  },
+)
+
+scene(
+  'work goes on by itself after a minute in which a center knew no login',
+  async ({ shop, supplier, collect, pass, world }) => {
+    const markets = ['smartstore', 'toss', 'st11'] as const
+    const sites = [...world.smartstore.sites, ...world.toss.sites, ...world.st11.sites]
+    const ends = sites.map((site) => site.fail('* /*', { status: 401, body: {} }))
+    world.time.after(3 * MINUTE, () => ends.forEach((end) => end()))
+    await collect()
+    const orders = markets.map((market) => shop(market).order())
+    await pass(2 * HOUR)
+    expect(orders.map((order) => supplier.boughtFor(order).length)).toEqual([1, 1, 1])
   },
 )

@@ -169,8 +169,6 @@ export class AutoOrder {
     try {
       this.#journal.recover()
       this.#marks.show()
-      const silent = new Set<AutoOrderState>(['placing', 'placed', 'manual', 'retry', 'insufficient_balance'])
-      for (const row of this.#journal.list()) if (!silent.has(row.state)) this.#news.tell(row)
       this.#left.tellDoubtful()
       if (this.#mayGoOn() && this.#isAnyOn()) await this.#work()
     } finally {
@@ -213,6 +211,9 @@ export class AutoOrder {
     const { lines, rates, orders } = this.#bought
     for (const [storeId, count] of orders) this.#news.placed(storeId, count)
     if (lines.length > 0) this.deps.bought(lines, rates)
+    // Not before the run, which may have done what failed in an earlier one.
+    const silent = new Set<AutoOrderState>(['placing', 'placed', 'manual', 'retry', 'insufficient_balance'])
+    for (const row of this.#journal.list()) if (!silent.has(row.state)) this.#news.tell(row)
     this.#marks.show()
     this.#news.flush()
   }

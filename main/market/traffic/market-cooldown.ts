@@ -1,4 +1,5 @@
 import { type MarketArea, marketplacesByArea } from '../../../shared/market/marketplace'
+import { clockTime } from '../../../shared/base/time'
 import { CodedError } from '../../base/errors'
 
 /** A response by which a marketplace tells us to stop sending requests. */
@@ -37,9 +38,7 @@ export function detectMarketBlock(status: number, text = ''): MarketBlock | unde
 export function cooldownMessage(market: MarketArea, { code, until }: MarketCooldown): string {
   const { name } = marketplacesByArea[market]
   const reason = code === '429' ? '요청이 많다는 응답(429)' : `접속 차단(Cloudflare ${code})`
-  const end = new Date(until)
-  const time = [end.getHours(), end.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
-  return `${name}에서 ${reason}을 받아 ${time}까지 ${name} 자동 작업을 멈춥니다.`
+  return `${name}에서 ${reason}을 받아 ${clockTime(until)}까지 ${name} 자동 작업을 멈춥니다.`
 }
 
 export class MarketCooldownError extends CodedError {
