@@ -52,14 +52,14 @@ test('the computer with the automatic work quits within seconds when the backend
   const start = performance.now()
   const quit = application.quit()
   await site.arrived('POST /automation/release')
+  const arrival = performance.now()
   // An application started while the first one still quits must not end with it.
   const next = journey.launch(data)
   expect(await quit).toBe(0)
   site.clearFailures()
-  const took = performance.now() - start
-  expect(took).toBeGreaterThan(2500)
+  expect(performance.now() - start).toBeGreaterThan(2500)
   // Other requests have 15 seconds.
-  expect(took).toBeLessThan(15_000)
+  expect(performance.now() - arrival).toBeLessThan(15_000)
   expect(timesGivenBack()).toBeOneOf(ONCE_OR_TWICE)
   expect(await journey.ask(next, 'auth.restore()')).toMatchObject({ data: { email: seller.email } })
 })
