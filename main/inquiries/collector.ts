@@ -251,7 +251,7 @@ export class InquiryCollector {
       if (!signal.aborted) logFailure(store, error)
       return {
         state: 'error',
-        message: '문의 수집에 실패했습니다. 로그인 상태를 확인하고 다시 수집하세요.',
+        message: '문의 수집에 실패했습니다. 잠시 후 다시 수집하세요.',
       }
     }
   }

@@ -52,6 +52,19 @@ test('a seller answers one question after the other without touching the mouse',
   ])
 })
 
+test('after a start the page has them read, and counts nothing before', async () => {
+  const backend = someBackend()
+  const { inquiries, collectedAt, stores, ...rest } = backend.inquiries
+  backend.inquiries = { ...rest, inquiries: [], stores: [] }
+  const screen = await open({ backend })
+  await screen.holds(`document.querySelector('.inquiry-tabs strong').innerText === '—'`)
+  await screen.sees('문의 목록 —')
+  await expect.poll(() => screen.calls('inquiries.refresh')).toEqual([[undefined]])
+  await screen.tell('inquiries', 'onUpdated', { ...rest, inquiries: [], stores, collectedAt })
+  await screen.holds(`document.querySelector('.inquiry-tabs strong').innerText === '0'`)
+  expect(screen.calls('inquiries.refresh')).toHaveLength(1)
+})
+
 test('a chat takes shorter answers, and the page says so', async () => {
   const screen = await open()
   const { inquiries } = screen.backend

@@ -1,4 +1,4 @@
-import { filterInquiries, shownInquiries } from '../../shared/inquiries/inquiry-list'
+import { filterInquiries, isCounted, shownInquiries } from '../../shared/inquiries/inquiry-list'
 import type { AnsweredInquiries, Inquiry } from '../../shared/inquiries/inquiry-record'
 import { filledReply, relatedLines } from '../../shared/inquiries/related-orders'
 import { shownLines } from '../../shared/orders/shown-orders'
@@ -30,6 +30,7 @@ export function inquiriesPage(home: Home): HomePage {
   /** The texts of unfinished answers. The main process keeps them, too: the session or the window may end meanwhile. */
   const drafts = new Map<string, string>()
   let active = false
+  let hasAsked = false
   let tab: InquiryTab = 'open'
   let sorting: Sorting = 'oldest'
   let answered: AnsweredInquiries | undefined
@@ -84,7 +85,8 @@ export function inquiriesPage(home: Home): HomePage {
     gone = still === undefined && form?.isWriting() === true
     const moves = still === undefined && selected !== undefined && !gone
     if (!gone) selected = shownChat ?? visible[0]
-    table.update(visible, { keep, answered: isAnswered, emptyText: emptyText() })
+    const isKnown = isAnswered ? answered !== undefined : isCounted(data.inquiries)
+    table.update(visible, { keep, answered: isAnswered, isKnown, emptyText: emptyText() })
     troubles.update(shown, filter.storeId, data.inquiries?.running === true)
     showDetail(moves && keep)
   }
@@ -179,6 +181,14 @@ export function inquiriesPage(home: Home): HomePage {
     afterPress(takeNews)
   }
 
+  /** After a start the first collection by itself begins minutes later. Who opens the page wants to see them now. */
+  function readFirst() {
+    if (!active || hasAsked || data.inquiries === undefined) return
+    hasAsked = true
+    const { collectedAt, running } = data.inquiries
+    if (collectedAt === undefined && !running) void ask(kovela.inquiries.refresh())
+  }
+
   async function collect() {
     const { storeId } = toolbar.filter()
     const before = data.inquiries?.collectedAt
@@ -249,9 +259,13 @@ export function inquiriesPage(home: Home): HomePage {
     open() {
       active = true
       redraw(true)
+      readFirst()
     },
     leave: () => (active = false),
-    inquiries: () => afterPress(takeNews),
+    inquiries() {
+      readFirst()
+      afterPress(takeNews)
+    },
     orders: () => showDetail(),
     settings: () => form?.showReplies(),
     keydown,

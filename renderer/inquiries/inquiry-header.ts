@@ -1,4 +1,4 @@
-import { shownInquiries } from '../../shared/inquiries/inquiry-list'
+import { isCounted, shownInquiries } from '../../shared/inquiries/inquiry-list'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import { briefProgress } from '../../shared/orders/collect-progress-texts'
 import { holdFocus } from '../ui/dialogs/hold-focus'
@@ -40,7 +40,7 @@ export function inquiryHeader({ choose, collect }: HeaderParts) {
   return {
     element: header,
     update(snapshot: InquiriesSnapshot | undefined, tab: InquiryTab) {
-      const count = element('strong', snapshot && figure(shownInquiries(snapshot).length))
+      const count = element('strong', isCounted(snapshot) ? figure(shownInquiries(snapshot).length) : '—')
       open.replaceChildren('미답변 ', count)
       open.ariaPressed = String(tab === 'open')
       answered.ariaPressed = String(tab === 'answered')

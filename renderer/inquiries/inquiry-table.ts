@@ -51,10 +51,10 @@ export function inquiryTable({ selected, select, sort }: ListParts) {
   return {
     element: pane,
     /** `keep` keeps the visible rows where they are. */
-    update(inquiries: readonly Inquiry[], { keep, emptyText, ...state }: ListState) {
+    update(inquiries: readonly Inquiry[], { keep, isKnown, emptyText, ...state }: ListState) {
       answered = state.answered
       const suffix = answered ? ' · 최근 7일' : ''
-      title.textContent = `문의 목록 ${figure(inquiries.length)}건${suffix}`
+      title.textContent = `문의 목록 ${isKnown ? `${figure(inquiries.length)}건` : '—'}${suffix}`
       rows.show(inquiries, keep)
       empty.hidden = inquiries.length > 0
       empty.textContent = emptyText
@@ -71,6 +71,8 @@ export function inquiryTable({ selected, select, sort }: ListParts) {
 
 interface ListState {
   keep: boolean
+  /** False while nobody has read them. */
+  isKnown: boolean
   answered: boolean
   emptyText: string
 }

@@ -27,7 +27,7 @@ export function storeTroubles() {
 }
 
 function textOf({ title, state, message, retryAt }: Row, running: boolean): string {
+  const isRetried = state === 'error' && retryAt !== undefined && !running
   const reason = message || (state === 'logged-out' ? '로그인 필요' : '수집 오류')
-  const retry = retryAt === undefined || running ? [] : [retryNotice('문의 수집', retryAt)]
-  return [title, ...retry, reason].join(' · ')
+  return `${title} · ${isRetried ? retryNotice('문의 수집', retryAt) : reason}`
 }

@@ -6,6 +6,13 @@ export const shownInquiries = ({
   earlier = [],
 }: Pick<InquiriesSnapshot, 'inquiries' | 'earlier'>) => [...inquiries, ...earlier]
 
+/** Whether the number of open inquiries is known: none were read yet after a start, or when no store could be read. */
+export const isCounted = (snapshot: InquiriesSnapshot | undefined): snapshot is InquiriesSnapshot =>
+  snapshot !== undefined &&
+  (shownInquiries(snapshot).length > 0 ||
+    (snapshot.collectedAt !== undefined &&
+      (snapshot.stores.length === 0 || snapshot.stores.some(({ state }) => state === 'ok'))))
+
 export interface InquiryFilter {
   /** Only this store's. */
   storeId?: string

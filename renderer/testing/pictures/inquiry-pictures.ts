@@ -57,7 +57,7 @@ export const inquiryPictures: Picture[] = [
       for (const [index, store] of inquiries.stores.entries()) {
         if (index % 3 === 0) Object.assign(store, { state: 'logged-out' })
         if (index % 7 === 1) {
-          const message = '문의 수집에 실패했습니다. 로그인 상태를 확인하고 다시 수집하세요.'
+          const message = '문의 수집에 실패했습니다. 잠시 후 다시 수집하세요.'
           Object.assign(store, { state: 'error', message, retryAt: Date.now() + 6 * MINUTE })
         }
       }
