@@ -9,7 +9,7 @@ import { settingRow, settingsSection } from './settings-section'
 type Switch = 'launchAtLogin' | 'closeToTray' | 'preventSleep' | 'systemNotifications' | 'autoContractReports'
 
 /** On Linux the application ends with its window. */
-const hasTray = () => kovela.platform !== 'linux'
+export const hasTray = () => kovela.platform !== 'linux'
 const isMac = () => kovela.platform === 'darwin'
 /** What the lid of a laptop does to the setting against sleep. */
 const lidNotes: Record<string, string> = {

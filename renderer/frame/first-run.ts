@@ -3,6 +3,7 @@ import { modal } from '../ui/dialogs/work-dialog'
 import { element } from '../ui/elements'
 import { checkbox } from '../ui/fields'
 import { guideLink } from '../ui/guide-link'
+import { hasTray } from './app-settings'
 import type { Home } from './home-parts'
 
 /**
@@ -33,7 +34,7 @@ function askLaunchAtLogin({ settings, isCurrent, saveSettings }: Home): HTMLDial
     choice.label,
     element(
       'p',
-      '자동 실행되면 창은 띄우지 않고 트레이(메뉴 막대)에서 조용히 시작합니다. 나중에 앱 설정에서 바꿀 수 있습니다.',
+      `${hasTray() ? '자동 실행되면 창은 띄우지 않고 트레이(메뉴 막대)에서 조용히 시작합니다. ' : ''}나중에 앱 설정에서 바꿀 수 있습니다.`,
       'muted',
     ),
   )
