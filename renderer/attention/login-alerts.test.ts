@@ -75,6 +75,7 @@ test('each kind of trouble says what it stops', async () => {
       { kind: 'blocked', key: '3', market: 'toss', stores: ['은하잡화', 'b'], code: '1020', until },
       { kind: 'ownerclan-balance', key: '4', storeId: 'store-4', stores: ['솔방울캠핑'] },
       { kind: 'ownerclan', key: '5', storeId: 'store-2', stores: ['구름살림'] },
+      { kind: 'ownerclan-missing', key: '6', storeId: 'store-3', stores: ['별빛주방'] },
     ],
   })
   await screen.sees('본인인증 필요')
@@ -84,6 +85,7 @@ test('each kind of trouble says what it stops', async () => {
     '접속 차단 · 토스 · 은하잡화 외 1 — 09:05 이후 자동으로 다시 확인',
     '오너클랜 충전금 부족 · 솔방울캠핑 — 자동 발주를 멈췄습니다. 오너클랜에서 충전하면 다음 주문 수집 때 이어집니다',
     '오너클랜 계정 확인 필요 · 구름살림 — 아이디·비밀번호를 확인하세요',
+    '오너클랜 계정을 연결하세요 · 별빛주방 — 연결해야 자동 발주가 시작됩니다',
   ])
   await screen.press('오너클랜 계정 확인 필요 · 구름살림 스토어 설정')
   await screen.holds(`document.querySelector('.store-title h2')?.innerText === '구름살림'`)

@@ -38,23 +38,28 @@ export function loginAlerts({ isCurrent, data, go, strip: place }: Home): HomePa
     const { key, stores } = card
     const who = stores.length > 1 ? `${stores[0]} 외 ${stores.length - 1}` : (stores[0] ?? '')
     if (!('market' in card)) {
-      return card.kind === 'ownerclan'
-        ? {
-            key,
-            tone: 'orange',
-            head: '오너클랜 계정 확인 필요',
-            rest: ` · ${who} — 아이디·비밀번호를 확인하세요`,
-            action: {
-              label: '스토어 설정',
-              run: () => go('stores', { storeId: card.storeId, step: 'ownerclan' }),
-            },
-          }
-        : {
-            key,
-            tone: 'red',
-            head: '오너클랜 충전금 부족',
-            rest: ` · ${who} — 자동 발주를 멈췄습니다. 오너클랜에서 충전하면 다음 주문 수집 때 이어집니다`,
-          }
+      if (card.kind === 'ownerclan-balance') {
+        return {
+          key,
+          tone: 'red',
+          head: '오너클랜 충전금 부족',
+          rest: ` · ${who} — 자동 발주를 멈췄습니다. 오너클랜에서 충전하면 다음 주문 수집 때 이어집니다`,
+        }
+      }
+      const [head, effect] =
+        card.kind === 'ownerclan'
+          ? ['오너클랜 계정 확인 필요', '아이디·비밀번호를 확인하세요']
+          : ['오너클랜 계정을 연결하세요', '연결해야 자동 발주가 시작됩니다']
+      return {
+        key,
+        tone: 'orange',
+        head,
+        rest: ` · ${who} — ${effect}`,
+        action: {
+          label: '스토어 설정',
+          run: () => go('stores', { storeId: card.storeId, step: 'ownerclan' }),
+        },
+      }
     }
     const account = ` · ${marketplaces[card.market].account} · ${who}`
     if (card.kind === 'blocked') {

@@ -233,16 +233,6 @@ export function choiceList({
   return made
 }
 
-/** What to do while one of two choices is missing. Draw the lists before `showHint`: they drop what the center has lost. */
-export function bothHint(isComplete: () => boolean) {
-  const hint = element(
-    'p',
-    '두 칸을 모두 고른 뒤 화면 아래 저장 버튼을 누르세요. 맞는 것이 없으면 목록 맨 아래에서 새로 만드세요.',
-    'muted',
-  )
-  return { hint, showHint: () => (hint.hidden = isComplete()) }
-}
-
 export const warningLine = (text: string): HTMLElement => element('p', `⚠️ ${text}`, 'caution small-text')
 
 /** In place of lists that would be empty. Its buttons make what is missing. */

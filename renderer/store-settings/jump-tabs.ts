@@ -13,9 +13,7 @@ export function jumpTabs(label: string, sections: readonly (readonly [name: stri
   let pressed = false
   const buttons = sections.map(([name, section], index) =>
     button(name, () => {
-      mark(index)
-      pressed = true
-      wait()
+      choose(index)
       revealSetupTarget(section, section, 'start')
     }),
   )
@@ -24,6 +22,12 @@ export function jumpTabs(label: string, sections: readonly (readonly [name: stri
   mark(0)
   // A page that is built anew after saving stays where it was scrolled to.
   wait()
+
+  function choose(index: number) {
+    mark(index)
+    pressed = true
+    wait()
+  }
 
   function mark(index: number) {
     for (const [place, tab] of buttons.entries()) tab.ariaPressed = String(place === index)
@@ -54,5 +58,9 @@ export function jumpTabs(label: string, sections: readonly (readonly [name: stri
     else if (target instanceof Element && target.contains(tabs)) wait(target)
   }
   addEventListener('scroll', onScroll, true)
-  return tabs
+  return {
+    element: tabs,
+    /** Call it when the seller is led to a place in this section: it counts as pressed. */
+    lead: (name: string) => choose(sections.findIndex((section) => section[0] === name)),
+  }
 }

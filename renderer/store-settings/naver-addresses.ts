@@ -10,7 +10,6 @@ import { toast } from '../ui/dialogs/toast'
 import { button, element } from '../ui/elements'
 import { field } from '../ui/fields'
 import {
-  bothHint,
   type CenterSection,
   type CenterSectionParts,
   centerSection,
@@ -75,8 +74,7 @@ function addressLists(view: NaverAddressBookView, state: Book, parts: CenterSect
     ]
   }
 
-  const { hint, showHint } = bothHint(() => isComplete(state.draft))
-  const choices = types.flatMap((type) => {
+  return types.flatMap((type) => {
     const { label, key } = kinds[type]
     const lost = dropLost(
       state,
@@ -93,15 +91,11 @@ function addressLists(view: NaverAddressBookView, state: Book, parts: CenterSect
       create: () => create(type),
       choose(id) {
         state.choose({ [key]: id })
-        showHint()
         warning.remove()
       },
     })
     return lost === undefined ? [list] : [list, warning]
   })
-  // Only now: a choice that the center has lost was emptied above.
-  showHint()
-  return [hint, ...choices]
 }
 
 const addressText = ({ alias, address, detailAddress }: NaverAddress) =>

@@ -46,9 +46,22 @@ export function storeFields(saved: StoreSettings, form: string) {
   }
 }
 
+const BEGINS_BUYING = '저장하면 새 주문부터 자동으로 발주합니다. 주문 설정에서 끌 수 있습니다.'
+
+interface AccountParts {
+  isCurrent: () => boolean
+  /** Whether orders of the store are placed automatically, as soon as there is an account for it. */
+  isAutoOrdered: boolean
+}
+
 /** The account at the supplier from which the store's goods are bought. */
-export function accountFields(saved: StoreSettings, form: string, isCurrent: () => boolean) {
+export function accountFields(
+  saved: StoreSettings,
+  form: string,
+  { isCurrent, isAutoOrdered }: AccountParts,
+) {
   const { storeId, ownerclanUserName = '', hasOwnerclanPassword } = saved
+  const beginsBuying = isAutoOrdered && !(ownerclanUserName.trim() && hasOwnerclanPassword)
   const user = textInput(form, 'ownerclan-user', ownerclanUserName)
   const password = textInput(form, 'ownerclan-password')
   password.type = 'password'
@@ -74,7 +87,8 @@ export function accountFields(saved: StoreSettings, form: string, isCurrent: () 
   fields.append(
     element('h3', '오너클랜 계정'),
     field('오너클랜 아이디 *', user),
-    field('오너클랜 비밀번호 변경 *', password),
+    field(hasOwnerclanPassword ? '오너클랜 비밀번호 변경 *' : '오너클랜 비밀번호 *', password),
+    ...(beginsBuying ? [element('p', BEGINS_BUYING, 'muted small-text')] : []),
     test,
   )
   return {

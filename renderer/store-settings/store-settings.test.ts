@@ -1,6 +1,8 @@
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { someAddressBook } from '../testing/center-setup'
+import { leaveOpen } from '../testing/attention'
+import { someBackend } from '../testing/fake-backend'
 import { refusing, type Screen } from '../testing/screen'
 import { stage } from '../testing/test-stage'
 
@@ -121,7 +123,6 @@ test('an address that the center has lost must be chosen again, and is no change
   })
   await screen.press('다시 불러오기')
   await screen.sees('저장된 주소(#99)를 센터 주소록에서 찾지 못했습니다.')
-  await screen.sees('두 칸을 모두 고른 뒤')
   await count(screen, 0)
 })
 
@@ -156,6 +157,23 @@ test('the tab of the section in view is marked', async () => {
   await screen.press('스토어 상태')
   await setTimeout(500)
   expect(await marked()).toBe('스토어 상태')
+})
+
+test('a step leads to its section and marks that, also when its lists arrive later', async () => {
+  const backend = someBackend()
+  leaveOpen(backend, 'store-1', { centerSetupSaved: false })
+  let arrive = () => {}
+  const naverAddresses = () =>
+    new Promise<ReturnType<typeof someAddressBook>>((resolve) => (arrive = () => resolve(someAddressBook())))
+  const screen = await stage.open({ backend, handlers: { stores: { naverAddresses } } })
+  await screen.press('설정하기 — 달토끼상점, 스마트스토어 출고지·반품지')
+  await screen.sees('스토어 상태')
+  await setTimeout(500)
+  arrive()
+  await screen.sees('불러왔습니다')
+  await setTimeout(500)
+  const marked = `document.querySelector('.jump-tabs [aria-pressed="true"]').innerText`
+  expect(await screen.page.evaluate(marked)).toBe('배송 설정')
 })
 
 test('the first collection of a new store shows while its settings are open', async () => {

@@ -25,6 +25,8 @@ import { tossTemplates } from './toss-templates'
 /** What the settings of one store report to the page. */
 export interface StoreSettingsPage {
   isCurrent: () => boolean
+  /** Whether the store's orders are to be placed automatically. */
+  isAutoOrdered: boolean
   onStatus: (status: LoginStatus) => void
   /** Takes the number of unsaved edits. */
   onChanges: (count: number) => void
@@ -53,7 +55,15 @@ interface ShownSettings {
 export function renderStoreSettings(
   pane: HTMLElement,
   saved: StoreSettings,
-  { isCurrent, onStatus, onChanges, onSaved, onMissingInfo, openAutomation }: StoreSettingsPage,
+  {
+    isCurrent,
+    isAutoOrdered,
+    onStatus,
+    onChanges,
+    onSaved,
+    onMissingInfo,
+    openAutomation,
+  }: StoreSettingsPage,
 ): ShownSettings {
   const { storeId, marketplaceType } = saved
   const title = storeTitle(saved, {
@@ -71,7 +81,7 @@ export function renderStoreSettings(
   let giveBackFocus = () => {}
   const state = storeState(storeId, isCurrent, title.showFacts)
   const basics = storeFields(saved, FORM)
-  const account = accountFields(saved, FORM, isCurrent)
+  const account = accountFields(saved, FORM, { isCurrent, isAutoOrdered })
   const connected = element('div')
   const connection = appendSmartstoreConnection(connected, saved, isCurrent, (status) => {
     title.showStatus(status)
@@ -109,7 +119,7 @@ export function renderStoreSettings(
   form.append(count, problem, revert, submit)
   const cards = element('div', undefined, 'store-cards')
   cards.append(...sections.map(([, section]) => section))
-  pane.replaceChildren(title.line, title.banner, tabs, cards, form)
+  pane.replaceChildren(title.line, title.banner, tabs.element, cards, form)
   cards.addEventListener('input', ({ target }) => {
     // Search fields and forms for something new are no settings.
     if (target instanceof HTMLInputElement && target.form === form) recount()
@@ -203,6 +213,7 @@ export function renderStoreSettings(
   recount()
 
   function reveal(step: SetupStepId) {
+    tabs.lead(step === 'login' || step === 'ownerclan' ? '계정 연동' : '배송 설정')
     if (step === 'login') {
       revealSetupTarget(connected, connected.querySelector<HTMLElement>('button:enabled') ?? undefined)
     } else if (step === 'ownerclan') revealSetupTarget(account.element, account.user)

@@ -11,7 +11,6 @@ import { toast } from '../ui/dialogs/toast'
 import { button, element } from '../ui/elements'
 import { figure } from '../ui/formats'
 import {
-  bothHint,
   type CenterSection,
   type CenterSectionParts,
   centerSection,
@@ -82,16 +81,15 @@ function templateLists(view: TossTemplatesView, state: Templates, parts: TossSec
     return [emptyBox(text, make, center)]
   }
 
-  const { hint, showHint } = bothHint(() => isComplete(state.draft))
-  const lists = [
-    ...templateList(state, showHint, {
+  return [
+    ...templateList(state, {
       label: '배송비 양식',
       key: 'deliveryTemplateId',
       templates: delivery,
       text: deliveryText,
       create: newDelivery,
     }),
-    ...templateList(state, showHint, {
+    ...templateList(state, {
       label: '교환반품 양식',
       key: 'exchangeRefundTemplateId',
       templates: returns,
@@ -99,8 +97,6 @@ function templateLists(view: TossTemplatesView, state: Templates, parts: TossSec
       create: newReturn,
     }),
   ]
-  showHint()
-  return [hint, ...lists]
 }
 
 interface TemplateList<Template> {
@@ -113,7 +109,6 @@ interface TemplateList<Template> {
 
 function templateList<Template extends TossDeliveryTemplate | TossReturnTemplate>(
   state: Templates,
-  chosen: () => void,
   { label, key, templates, text, create }: TemplateList<Template>,
 ): HTMLElement[] {
   const lost = dropLost(
@@ -142,7 +137,6 @@ function templateList<Template extends TossDeliveryTemplate | TossReturnTemplate
       choose(id) {
         state.choose({ [key]: id })
         showWarning()
-        chosen()
       },
     }),
     warning,

@@ -17,6 +17,9 @@ export interface AddPage {
   openAdded: (storeId: string) => void
 }
 
+/** A store of the web edition brings its supplier account along. */
+const BEGINS_BUYING = '추가하면 새 주문부터 자동으로 발주합니다. 주문 설정에서 끌 수 있습니다.'
+
 /** Connects shops of one marketplace: the seller logs in, ticks shops, and each becomes a store here. */
 export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): void {
   const { center, shop, shopAsObject } = market
@@ -31,6 +34,8 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
   const cancel = button('취소', page.back)
   const submit = button('', createSelected)
   submit.className = 'filled'
+  const beginsBuying = element('p', BEGINS_BUYING, 'muted')
+  beginsBuying.hidden = true
   const footer = element('footer', undefined, 'page-foot')
   footer.append(cancel, submit)
   const table = new ShopTable(market, update)
@@ -38,6 +43,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     element('p', `${center}에 로그인한 계정의 ${shopAsObject} 골라 추가합니다.`, 'muted'),
     notice,
     accounts,
+    beginsBuying,
     footer,
   )
 
@@ -51,6 +57,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     if (!page.isActive()) return
     const { selected } = table
     page.onChanges(selected.length > 0 || table.isEdited ? 1 : 0)
+    beginsBuying.hidden = !selected.some((row) => row.shop.registeredStoreId)
     submit.textContent = `선택한 ${shop} 추가 (${selected.length})`
     submit.disabled =
       busy || listing || selected.length === 0 || selected.some(({ title }) => title.value.trim() === '')

@@ -45,7 +45,9 @@ test('stores are added one after another; what failed is told before the first a
     },
   })
   await screen.press('초승달문구 선택')
+  expect(await screen.text()).not.toContain('새 주문부터 자동으로 발주합니다')
   await screen.press('half_moon 선택')
+  await screen.sees('추가하면 새 주문부터 자동으로 발주합니다')
   await screen.press('선택한 스토어 추가 (2)')
   await screen.holds(`${rowOf('초승달문구')}.innerText.includes('추가 중…')`)
   // While it runs, no other store can be chosen and the second one is not sent yet.

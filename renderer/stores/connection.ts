@@ -36,9 +36,8 @@ export function appendSmartstoreConnection(
   )
   const line = element('div', undefined, 'button-row connection-line')
   line.append(chip, session, element('span', undefined, 'gap'), login, check, open)
-  const problem = element('p', undefined, 'error')
   const block = element('div', undefined, 'smartstore-connection')
-  block.append(element('h3', `${market} 연결`), line, problem)
+  block.append(element('h3', `${market} 연결`), line)
   const credentials = appendCredentialControls(block, storeId, isCurrent, marketplaceType)
   panel.append(block)
 
@@ -66,7 +65,6 @@ export function appendSmartstoreConnection(
     chip.textContent = words
     chip.dataset.tone = tone
     session.textContent = status.sessionLabel ?? ''
-    problem.textContent = status.message ?? ''
     login.textContent = isLoggedIn() ? '로그아웃' : `${market} 로그인`
     login.className = isLoggedIn() ? '' : 'tinted'
     login.disabled = check.disabled = false

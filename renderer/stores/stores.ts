@@ -4,6 +4,7 @@ import type { StoreSettings } from '../../shared/bridge-contract/stores'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
+import { localAutoOrder } from '../../shared/stores/store-switches'
 import { type Home, type HomePage, pagePanel, type SetupStepId, type Wanted } from '../frame/home-parts'
 import { defaultStoreId } from '../frame/nav-config'
 import { halfFilledForm } from '../store-settings/half-filled'
@@ -46,7 +47,12 @@ export function storesPage(home: Home): HomePage {
   }
 }
 
-function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCurrent: () => boolean) {
+function openStores(
+  { data, go, settings }: Home,
+  panel: HTMLElement,
+  wanted: Wanted,
+  isCurrent: () => boolean,
+) {
   let stores: readonly StoreListRow[] = []
   let isListed = false
   /** The store whose settings are shown; empty for none. */
@@ -195,8 +201,9 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
       saved: saved.centerSetupSaved,
     })
     changeRow(storeId, { title, missingInfo })
-    const settings = renderStoreSettings(pane, saved, {
+    const shown = renderStoreSettings(pane, saved, {
       isCurrent: isShown,
+      isAutoOrdered: localAutoOrder(settings, { storeId, managedBy: 'app' }).enabled,
       onChanges: takeChanges,
       // The seller goes on at the same place.
       onSaved: (next) => repaint(panel, () => isShown() && showSettings(next)),
@@ -204,7 +211,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
       onMissingInfo: (missing) => changeRow(storeId, { missingInfo: missing }),
       openAutomation: (page) => go(page, { storeId, settings: true }),
     })
-    ;({ reveal, takeStatus } = settings)
+    ;({ reveal, takeStatus } = shown)
     notifySetupChanged()
     if (wantedStep.storeId === storeId && wantedStep.step) {
       reveal(wantedStep.step)
@@ -212,7 +219,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     }
     const remove = button('스토어 삭제', () => askDelete({ storeId, title }, leaveDeleted))
     remove.className = 'quiet'
-    settings.actions.append(remove)
+    shown.actions.append(remove)
   }
 
   function leaveDeleted() {

@@ -20,8 +20,8 @@ interface BlockedAlert {
   until: number
 }
 
-interface SupplierAlert {
-  kind: 'ownerclan' | 'ownerclan-balance'
+export interface SupplierAlert {
+  kind: 'ownerclan' | 'ownerclan-missing' | 'ownerclan-balance'
   key: string
   storeId: string
   stores: string[]

@@ -1,4 +1,4 @@
-import type { LoginAlertCard, LoginAlertsSnapshot } from '../../../shared/market/login-alerts'
+import type { LoginAlertCard, LoginAlertsSnapshot, SupplierAlert } from '../../../shared/market/login-alerts'
 import { type MarketArea, type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { Clock } from '../../base/clock'
 import type { LoginContinueSnapshot } from './login-continue'
@@ -28,7 +28,9 @@ export function buildLoginAlerts(inputs: LoginAlertsInputs): LoginAlertsSnapshot
   const cards = [
     ...accountCards(rows, inputs),
     ...blockedCards(rows, inputs),
-    ...logins.ownerclan.map((store) => supplierCard('ownerclan', store)),
+    ...logins.ownerclan.map((store) =>
+      supplierCard(store.isMissing ? 'ownerclan-missing' : 'ownerclan', store),
+    ),
     ...logins.ownerclanBalance.map((store) => supplierCard('ownerclan-balance', store)),
   ]
   const progress = progressOf(logins)
@@ -62,7 +64,7 @@ function blockedCards(rows: readonly LoginStoreRow[], { cooldown }: LoginAlertsI
 }
 
 const supplierCard = (
-  kind: 'ownerclan' | 'ownerclan-balance',
+  kind: SupplierAlert['kind'],
   store: { storeId: string; title: string },
 ): LoginAlertCard => ({
   kind,

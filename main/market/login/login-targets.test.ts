@@ -43,10 +43,14 @@ test('only a supplier account that the seller must look at counts as an error', 
     store('fine', { state: 'ok' }),
   ]
   const orders = { running: false, lookbackDays: 30, stores, orders: [], manualOnly: false }
-  expect(extractOwnerclanErrors(orders, autoOrder).map(({ storeId, message }) => [storeId, message])).toEqual(
-    [
-      ['wrong', '비밀번호가 틀립니다'],
-      ['needs', '오너클랜 접속정보 없음'],
-    ],
-  )
+  expect(
+    extractOwnerclanErrors(orders, autoOrder).map(({ storeId, message, isMissing }) => [
+      storeId,
+      message,
+      isMissing,
+    ]),
+  ).toEqual([
+    ['wrong', '비밀번호가 틀립니다', undefined],
+    ['needs', '오너클랜 접속정보 없음', true],
+  ])
 })

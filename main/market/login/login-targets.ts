@@ -30,6 +30,8 @@ export interface OwnerclanAccountError {
   storeId: string
   title: string
   message: string
+  /** None was ever entered. */
+  isMissing?: true
 }
 
 export const titleOf = ({ title, storeId }: { title: string; storeId: string }) => title || storeId
@@ -68,7 +70,7 @@ export function extractOwnerclanErrors(
     // A store without automatic ordering may have no supplier account.
     const needed = entryOf(autoOrderStores, storeId)?.enabled === true
     return ownerclan?.state === 'no-credential' && needed
-      ? [{ storeId, title, message: message || '오너클랜 접속정보 없음' }]
+      ? [{ storeId, title, message: message || '오너클랜 접속정보 없음', isMissing: true }]
       : []
   })
 }
