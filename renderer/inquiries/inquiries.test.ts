@@ -54,7 +54,7 @@ test('a seller answers one question after the other without touching the mouse',
 
 test('after a start the page has them read, and counts nothing before', async () => {
   const backend = someBackend()
-  const { inquiries, collectedAt, stores, ...rest } = backend.inquiries
+  const { collectedAt, stores, ...rest } = backend.inquiries
   backend.inquiries = { ...rest, inquiries: [], stores: [] }
   const screen = await open({ backend })
   await screen.holds(`document.querySelector('.inquiry-tabs strong').innerText === '—'`)
