@@ -13,7 +13,7 @@ export const poolWith = (products: () => readonly PreparedProduct[]): PoolChoice
 })
 
 /** For tests of marketplaces that choose their products in their own way. */
-export const emptyPool = { ...poolWith(() => []), codes: { keep() {}, fail() {}, drop() {} } }
+export const emptyPool = { ...poolWith(() => []), codes: { get: () => [], keep() {}, fail() {}, drop() {} } }
 
 type Asked = Pick<RegistrationRun, 'storeId' | 'store' | 'request'>
 
