@@ -12,6 +12,7 @@ import type { OrderLine } from '../../../shared/orders/order-line'
 import { AutoCancel } from '../../automation/auto-cancel'
 import { AutoInvoice } from '../../automation/auto-invoice'
 import { AutoOrder } from '../../automation/auto-order/auto-order'
+import { tellOfLeavingOrders } from '../../automation/leaving-orders'
 import { Told } from '../../automation/told'
 import { messageOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
@@ -165,6 +166,14 @@ export function openAutomations(
     orders.addMark((line) => service.built()?.mark(line))
     ends.add(() => service.built()?.stop())
   }
+  life.afterCollection({
+    run: async () => tellOfLeavingOrders(shared),
+    failure: {
+      operation: 'orders',
+      code: 'LEAVING_ORDERS_FAILED',
+      message: '목록에서 곧 빠지는 주문을 알리지 못했습니다',
+    },
+  })
 }
 
 const logName = (operation: string) => operation.toUpperCase().replace('-', '_')
