@@ -211,7 +211,7 @@ export function registrationCard(
 
   function showPreview(found: RegisterPreview) {
     const { candidates, excluded } = found
-    const facts = previewFacts(found)
+    const facts = previewFacts(found, marketplaceType)
     const excludedList = () =>
       unfinishedList(`제외 목록 (${excluded.length}개)`, excluded.map(unfinished('제외')))
     if (candidates.length === 0) {

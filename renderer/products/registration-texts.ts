@@ -68,13 +68,16 @@ export function enrichmentStatus(
   return { text: `검색정보를 반영하지 못한 상품 ${enrichPending}개 — ${again}${reason}`, tone: 'warning' }
 }
 
-export function previewFacts({ candidates, excluded, limit, room }: RegisterPreview): string[] {
+export function previewFacts(
+  { candidates, excluded, limit, room }: RegisterPreview,
+  market: MarketplaceType,
+): string[] {
   const known = (value?: number) => (value === undefined ? '확인 못함' : `${figure(value)}개`)
   return [
     `후보 ${candidates.length}개`,
     `제외 ${excluded.length}개`,
-    `센터 한도 ${known(limit)}`,
-    `남은 자리 ${known(room)}`,
+    // Only there the center tells how many products a store may have.
+    ...(market === 'naver' ? [`센터 한도 ${known(limit)}`, `남은 자리 ${known(room)}`] : []),
   ]
 }
 
