@@ -100,6 +100,7 @@ export class MarketLogin {
       clock,
       stores: () => this.#rows((market, storeId) => marketplaces[market].slots.formerSlot?.(storeId)?.slotId),
       isLoggedOut: (market, slotId) => governor.isLoggedOut(market, slotId),
+      hasLogin: this.hasLogin,
       cooldown: (market) => governor.cooldown(market),
       twoFactor: (market, slotId, storeIds) =>
         marketplaces[market].isTwoFactor?.(slotId) === true ||

@@ -129,6 +129,7 @@ export function loginAlerts({ isCurrent, data, go, strip: place }: Home): HomePa
     read: kovela.loginAlerts.get,
     take(next) {
       snapshot = next
+      data.takeLogins(next.isLoggedOut === true)
       // The last collection may have read them, and the menu would still call them connected.
       const storeIds = next.cards.flatMap((card) => ('storeIds' in card ? card.storeIds : []))
       for (const id of storeIds) if (!lost.has(id)) data.takeConnection(id, { state: 'logged-out' })

@@ -43,7 +43,8 @@ export function automationChip({ data }: Pick<Home, 'data'>) {
     chip.classList.toggle('warning', !owner)
     lamp.dataset.state = owner ? 'logged-in' : 'unknown'
     if (words.textContent !== text) words.textContent = words.title = text
-    take.hidden = owner || !elsewhere
+    // A computer without a login can't take over.
+    take.hidden = owner || !elsewhere || data.isLoggedOut
   }
 
   const stop = follow({

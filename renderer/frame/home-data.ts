@@ -36,6 +36,8 @@ export class HomeData {
   stores: readonly StoreListRow[] = []
   /** False until the stores are known. */
   isListed = false
+  /** This computer is logged in to none of the stores: first of all one needs a login. */
+  isLoggedOut = false
   /** The answers to sent error reports that the seller hasn't read. */
   newReports = 0
   /** The store that the stores page shows; empty for none. */
@@ -156,6 +158,12 @@ export class HomeData {
   takeConnection(storeId: string, status: LoginStatus) {
     this.#connections.set(storeId, status)
     this.tell()
+  }
+
+  takeLogins(isLoggedOut: boolean) {
+    if (isLoggedOut === this.isLoggedOut) return
+    this.isLoggedOut = isLoggedOut
+    this.tell('stores')
   }
 
   /** For parts of the home that know something newer about single stores. */

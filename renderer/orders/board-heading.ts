@@ -25,7 +25,9 @@ export function boardHeading(home: Home) {
     element: heading,
     showInquiries: inquiries.showCount,
     update(snapshot: OrdersSnapshot | undefined) {
-      period.textContent = periodText(snapshot)
+      const { isLoggedOut } = home.data
+      period.textContent = periodText(snapshot, isLoggedOut)
+      collect.hidden = isLoggedOut
       const busy = snapshot === undefined || snapshot.running
       if (busy) giveBackFocus ??= holdFocus(line)
       collect.disabled = busy
@@ -38,12 +40,14 @@ export function boardHeading(home: Home) {
   }
 }
 
-function periodText(snapshot: OrdersSnapshot | undefined) {
+function periodText(snapshot: OrdersSnapshot | undefined, isLoggedOut: boolean) {
   const time = (at?: number) => (at === undefined ? '—' : clockTime(at))
+  const last = `최근 30일 · ${time(snapshot?.collectedAt)} 수집`
+  if (isLoggedOut) return last
   const next = snapshot?.running
     ? briefProgress(snapshot.progress)
     : snapshot?.manualOnly
       ? '자동 수집은 자동 처리 담당 PC에서 합니다 · 새로고침으로 직접 가져오세요'
       : `다음 ${time(snapshot?.nextRunAt)}`
-  return `최근 30일 · ${time(snapshot?.collectedAt)} 수집 · ${next}`
+  return `${last} · ${next}`
 }

@@ -1,9 +1,14 @@
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import type { StoreListRow } from '../../shared/stores/store-record'
 import { button, element } from '../ui/elements'
+
+type LoginStore = Pick<StoreListRow, 'storeId' | 'title'>
 
 interface Emptiness {
   /** Whether a store is connected, as far as is known. */
   hasStore: boolean
+  /** The first store, while this computer is logged in to none. */
+  logInAt: LoginStore | undefined
   snapshot: OrdersSnapshot | undefined
   /** Whether the list shows everything that is to be done. */
   isWork: boolean
@@ -13,12 +18,19 @@ interface Emptiness {
 }
 
 /** Stands in an empty list of orders and says why it is empty. */
-export function noOrders(searchEverywhere: () => void, addStore: () => void) {
+export function noOrders(
+  searchEverywhere: () => void,
+  addStore: () => void,
+  logIn: (store: LoginStore) => void,
+) {
   const made = element('div', undefined, 'no-orders muted')
   const text = element('p')
   const everywhere = button('', searchEverywhere)
   const add = button('+ 스토어 추가', addStore)
-  made.append(text, everywhere, add)
+  let store: LoginStore | undefined
+  const login = button('', () => store && logIn(store))
+  login.className = 'filled'
+  made.append(text, everywhere, add, login)
   return {
     element: made,
     explain(why: Emptiness) {
@@ -26,13 +38,17 @@ export function noOrders(searchEverywhere: () => void, addStore: () => void) {
       everywhere.hidden = why.elsewhere === 0
       everywhere.textContent = `전체 주문에서 ${why.elsewhere}건 보기`
       add.hidden = why.hasStore
+      store = why.logInAt
+      login.hidden = store === undefined
+      login.textContent = `${store?.title} 로그인`
     },
   }
 }
 
 /** The tick says that nothing is left to do, so it needs a complete reading of all stores. */
-function textFor({ hasStore, snapshot, isWork, isSearch }: Emptiness): string {
+function textFor({ hasStore, logInAt, snapshot, isWork, isSearch }: Emptiness): string {
   if (!hasStore) return '연결된 스토어가 없습니다.'
+  if (logInAt !== undefined) return '스토어에 로그인하면 주문을 가져옵니다'
   if (snapshot === undefined) return '주문을 불러오는 중…'
   const { stores, running, collectedAt } = snapshot
   if (collectedAt === undefined) {

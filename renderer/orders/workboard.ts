@@ -2,6 +2,7 @@ import { orderStatusCounts } from '../../shared/orders/order-status'
 import { isAnyRead, type ShownOrder } from '../../shared/orders/shown-orders'
 import { findOrders, type OrderBoardSelection, workCounts } from '../../shared/orders/workboard'
 import { isAppManaged } from '../../shared/stores/stores'
+import { logIn } from '../attention/log-in'
 import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { onNewDay } from '../ui/new-day'
@@ -58,6 +59,7 @@ export function ordersPage(home: Home): HomePage {
   const nothing = noOrders(
     () => searchAll(view.query),
     () => go('stores', { add: true }),
+    ({ storeId, title }) => void logIn(isCurrent, storeId, title),
   )
   const list = orderList(home, {
     isShown: () => isOpen,
@@ -107,6 +109,7 @@ export function ordersPage(home: Home): HomePage {
     const isSearch = view.query.trim() !== ''
     nothing.explain({
       hasStore: !data.isListed || data.stores.some(isAppManaged),
+      logInAt: data.isLoggedOut ? data.stores.find(isAppManaged) : undefined,
       snapshot: data.orders,
       isWork: view.selection.kind === 'work' && !all.some(({ flags }) => flags.actionable),
       isSearch,

@@ -31,6 +31,8 @@ export type LoginAlertCard = AccountAlert | BlockedAlert | SupplierAlert
 
 export interface LoginAlertsSnapshot {
   cards: LoginAlertCard[]
+  /** This computer is logged in to none of the seller's stores, so there is nothing that it could read. */
+  isLoggedOut?: true
   /** Set while logins are being renewed one after another. */
   progress?: { current: number; total: number }
 }

@@ -21,6 +21,7 @@ const rows: LoginStoreRow[] = [
 const inputs = {
   stores: () => rows,
   isLoggedOut: () => true,
+  hasLogin: () => true,
   cooldown: (): undefined => {},
   twoFactor: () => false,
   loginContinue: () => idle,

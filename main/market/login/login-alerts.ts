@@ -10,6 +10,8 @@ interface LoginAlertsInputs {
   /** A store that has lost its login keeps the slot that it had last. */
   stores: () => LoginStoreRow[]
   isLoggedOut: (market: MarketArea, slotId: string) => boolean
+  /** Whether any account is logged in. */
+  hasLogin: () => boolean
   cooldown: (market: MarketArea) => MarketCooldown | undefined
   /** Whether a login of this account, or of one of these stores, waits for a second factor. */
   twoFactor: (market: MarketplaceType, slotId: string, storeIds: readonly string[]) => boolean
@@ -34,7 +36,11 @@ export function buildLoginAlerts(inputs: LoginAlertsInputs): LoginAlertsSnapshot
     ...logins.ownerclanBalance.map((store) => supplierCard('ownerclan-balance', store)),
   ]
   const progress = progressOf(logins)
-  return progress === undefined ? { cards } : { cards, progress }
+  return {
+    cards,
+    ...(rows.length > 0 && !inputs.hasLogin() && { isLoggedOut: true }),
+    ...(progress && { progress }),
+  }
 }
 
 function accountCards(

@@ -91,6 +91,23 @@ export const orderPictures: Picture[] = [
     go: (screen) => screen.sees('지금 처리할 주문이 없습니다 ✓'),
   },
   {
+    // A second computer, or one that was set up anew.
+    name: 'work-board-logged-out',
+    options: () => {
+      const backend = someBackend()
+      backend.orders = { running: false, lookbackDays: 30, orders: [], stores: [], manualOnly: true }
+      backend.loginAlerts = { cards: [], isLoggedOut: true }
+      Object.assign(backend.lease, {
+        owner: false,
+        isOwner: false,
+        ownerDeviceId: 'x',
+        ownerLabel: '가게 노트북',
+      })
+      return { backend }
+    },
+    go: (screen) => screen.sees('스토어에 로그인하면 주문을 가져옵니다'),
+  },
+  {
     name: 'order-settings',
     async go(screen) {
       await screen.press('주문 설정')
