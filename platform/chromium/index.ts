@@ -44,6 +44,7 @@ export function createShell(options: ShellOptions): Shell {
     new ChromiumAppWindow(window, {
       browser,
       blankPage: () => blankPage(dataFolder),
+      isLeaving: windows.isLeaving,
       openOutside: (url) => {
         desktop.openExternal(url).catch((error) => console.error('An address could not be opened.', error))
       },

@@ -30,6 +30,7 @@ async function ask(answer: (window: ChromiumAppWindow) => unknown) {
         browser: setup.browser,
         blankPage: () => blankPage(setup.folder),
         openOutside() {},
+        isLeaving: async () => false,
       })
       windows.push(window)
       return window

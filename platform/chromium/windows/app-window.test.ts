@@ -50,6 +50,7 @@ const openAt = (place: Partial<Bounds>) =>
     {
       browser: setup.browser,
       blankPage: () => blankPage(setup.folder),
+      isLeaving: setup.windows.isLeaving,
       openOutside: (url) => opened.push(url),
     },
   )
@@ -231,4 +232,31 @@ test('what a person types stays out of the profile', async () => {
     (['utf8', 'utf16le'] as const).some((code) => contents[index]!.includes(Buffer.from('mina@', code))),
   )
   expect(telling.map(({ name }) => name)).toEqual([])
+})
+
+test('who exits the browser in the menu of another window has not closed the application', async () => {
+  const root = await setup.browser.root()
+  /** As the browser does it, and not we. */
+  const close = async (...which: ('main' | 'login')[]) => {
+    const { targetInfos } = await root.send('Target.getTargets')
+    const pages = targetInfos.filter(({ type }) => type === 'page')
+    for (const one of which) {
+      const found = pages.find(({ url }) => url.startsWith('file:') === (one === 'main'))
+      await root.send('Target.closeTarget', { targetId: found?.targetId ?? '' })
+    }
+  }
+  window.destroy()
+  for (const { closed, lost } of [
+    { closed: ['main', 'login'] as const, lost: { hidden: false } },
+    { closed: ['login', 'main'] as const, lost: { hidden: false } },
+    { closed: ['main'] as const, lost: undefined },
+  ]) {
+    const [login, main] = [setup.openWindow(), openAt({})]
+    setup.windows.add(main)
+    await main.loaded
+    await close(...closed)
+    await until(() => main.isDestroyed())
+    expect(main.lost).toEqual(lost)
+    login.destroy()
+  }
 })

@@ -13,6 +13,8 @@ export interface AppWindowParts {
   /** Returns the path of an empty page. */
   blankPage(): string
   openOutside(url: string): void
+  /** Asked when this window was closed, and not by us: whether the person has left the whole browser. */
+  isLeaving(): Promise<boolean>
 }
 
 interface Present {
@@ -71,6 +73,8 @@ export class ChromiumAppWindow implements AppWindow {
   /** Where the window is or will be. Without a position the system chooses one. */
   #place: Partial<Bounds>
   #destroyed = false
+  /** It went with all windows of the browser. */
+  #wasLeft = false
 
   constructor(
     private readonly options: AppWindowOptions,
@@ -91,7 +95,7 @@ export class ChromiumAppWindow implements AppWindow {
 
   get lost(): { hidden: boolean } | undefined {
     const { page, window } = this.#present
-    return page.isLost() ? { hidden: window === undefined } : undefined
+    return page.isLost() || this.#wasLeft ? { hidden: window === undefined } : undefined
   }
 
   onCrashed(listener: () => void): Unsubscribe {
@@ -234,10 +238,14 @@ export class ChromiumAppWindow implements AppWindow {
       window?.hide()
       return false
     })
-    page.onDestroyed(() => {
+    const closed = () => {
       if (this.#present.page !== page) return
       this.#destroyed = true
       this.#tell('closed')
+    }
+    page.onDestroyed(async () => {
+      if (shown && !page.isDestroyedByUs() && !page.isLost()) this.#wasLeft = await this.parts.isLeaving()
+      closed()
     })
     for (const event of windowEvents) {
       window?.on(event, () => this.#tell(event))

@@ -59,6 +59,7 @@ export class ChromiumPage implements WebPage {
   #present: ReadyPage | undefined
   #destroyed = false
   #lost = false
+  #destroyedByUs = false
   #crashed = false
   #loads = 0
   #address = 'about:blank'
@@ -129,8 +130,14 @@ export class ChromiumPage implements WebPage {
     return this.#lost
   }
 
+  /** Not by the person, nor by its own script. */
+  isDestroyedByUs(): boolean {
+    return this.#destroyedByUs
+  }
+
   destroy(): void {
     if (this.#destroyed) return
+    this.#destroyedByUs = true
     this.parts.opening.then(
       ({ target, targets }) => targets.end(target),
       () => {},
