@@ -4,6 +4,7 @@ import {
   thumbnailLayout,
   withoutBorder,
 } from '../shared/toss/registration/thumbnail-layout'
+import { pixelsIn } from './picture-size'
 
 export interface PictureWish {
   /** A picture of the detail page, or a thumbnail: whole, or cut to its middle. */
@@ -26,6 +27,7 @@ const QUALITIES = [0.92, 0.82, 0.72, 0.62, 0.52, 0.42, 0.32]
 /** Makes a JPEG of a picture, as Toss wants it. Both come and go as base64. */
 export async function convert(base64: string, { kind, type }: PictureWish): Promise<ConvertedPicture> {
   const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))
+  if (pixelsIn(bytes) > MOST_PIXELS) return TOO_MANY_PIXELS
   let picture: ImageBitmap
   try {
     picture = await createImageBitmap(new Blob([bytes], { type }))
@@ -33,7 +35,7 @@ export async function convert(base64: string, { kind, type }: PictureWish): Prom
     return { failure: error instanceof Error ? error.message : String(error) }
   }
   try {
-    if (picture.width * picture.height > MOST_PIXELS) return { failure: '이미지가 너무 큽니다' }
+    if (picture.width * picture.height > MOST_PIXELS) return TOO_MANY_PIXELS
     if (kind === 'detail') {
       const jpeg = encoded(detailOf(picture, bytes.length), MOST_BYTES.detail)
       return jpeg === undefined ? TOO_LARGE : { jpeg, fills: true }
@@ -46,6 +48,7 @@ export async function convert(base64: string, { kind, type }: PictureWish): Prom
   }
 }
 
+const TOO_MANY_PIXELS = { failure: '이미지가 너무 큽니다' }
 const TOO_LARGE = { failure: '이미지 용량 제한에 맞추지 못했습니다' }
 
 function paper(width: number, height: number) {

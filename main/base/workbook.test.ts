@@ -77,14 +77,17 @@ test('the values of a workbook are read as programs write them', async () => {
 })
 
 test('a small file that would fill the memory is refused', async () => {
-  const book = (cells: string) =>
+  const book = (cells: string, sheets = 1) =>
     zip([
-      file('xl/workbook.xml', `<workbook><sheets><sheet name="a" r:id="1"/></sheets></workbook>`),
+      file(
+        'xl/workbook.xml',
+        `<workbook><sheets>${'<sheet name="a" r:id="1"/>'.repeat(sheets)}</sheets></workbook>`,
+      ),
       file('xl/_rels/workbook.xml.rels', `<a><Relationship Id="1" Target="a.xml"/></a>`),
       file('xl/a.xml', `<worksheet>${cells}</worksheet>`),
     ])
   const cell = (address: string) => `<row><c r="${address}"><v>1</v></c></row>`
   expect((await readWorkbook(await book(cell('XFD1'))))[0]?.rows[0]).toHaveLength(16_384)
   await expect(readWorkbook(await book(cell('ZZZZZ1')))).rejects.toThrow('beyond the last column')
-  await expect(readWorkbook(await book(cell('XFD1').repeat(2000)))).rejects.toThrow('too many cells')
+  await expect(readWorkbook(await book(cell('XFD1').repeat(70), 20))).rejects.toThrow('too many cells')
 })

@@ -12,15 +12,27 @@ export interface Sheet {
 
 /** Excel's last column is XFD. */
 const MOST_COLUMNS = 16_384
-/** With the blank ones between them. The largest export of a center has a few million. */
+/** In the whole workbook, with the blank ones between them. The largest export of a center has a few million. */
 const MOST_CELLS = 20_000_000
+
+/** What may still come. Several sheets may name one file, so a small workbook can hold any number of cells. */
+class Room {
+  #left = MOST_CELLS
+
+  take(count: number) {
+    this.#left -= count
+    if (this.#left < 0) throw new Error('The workbook has too many cells')
+  }
+}
 
 /** Reads the values in a spreadsheet (`.xlsx`), such as a seller center offers for download. Rejects for other files. */
 export async function readWorkbook(bytes: Uint8Array): Promise<Sheet[]> {
   const files = await unzip(bytes)
+  const room = new Room()
   const targets = new Map<string, string>()
   await parse(files.get('xl/_rels/workbook.xml.rels'), {
     opened({ attributes }) {
+      room.take(1)
       // Relative to the folder of the workbook, unless it begins with a slash.
       targets.set(attributes.Id ?? '', posix.resolve('/xl', attributes.Target ?? '').slice(1))
     },
@@ -31,23 +43,26 @@ export async function readWorkbook(bytes: Uint8Array): Promise<Sheet[]> {
   await parse(workbook, {
     opened({ attributes }, tag) {
       if (tag !== 'sheet') return
+      room.take(1)
       const id = Object.entries(attributes).find(([name]) => name.endsWith(':id'))?.[1]
       sheets.push({ name: attributes.name ?? '', file: files.get(targets.get(id ?? '') ?? '') })
     },
   })
-  const texts = await sharedTexts(files.get('xl/sharedStrings.xml'))
+  const texts = await sharedTexts(files.get('xl/sharedStrings.xml'), room)
   const read: Sheet[] = []
   // One after the other needs less memory.
-  for (const { name, file } of sheets) read.push({ name, rows: await rowsOf(file, texts) })
+  for (const { name, file } of sheets) read.push({ name, rows: await rowsOf(file, texts, room) })
   return read
 }
 
 /** The texts that cells name by their position. */
-async function sharedTexts(file: PackedFile | undefined): Promise<string[]> {
+async function sharedTexts(file: PackedFile | undefined, room: Room): Promise<string[]> {
   const texts: string[] = []
   await parse(file, {
     opened(_, tag) {
-      if (tag === 'si') texts.push('')
+      if (tag !== 'si') return
+      room.take(1)
+      texts.push('')
     },
     // A text may consist of several parts with different fonts.
     text(text, tag) {
@@ -57,11 +72,10 @@ async function sharedTexts(file: PackedFile | undefined): Promise<string[]> {
   return texts
 }
 
-async function rowsOf(file: PackedFile | undefined, texts: readonly string[]): Promise<Cell[][]> {
+async function rowsOf(file: PackedFile | undefined, texts: readonly string[], room: Room): Promise<Cell[][]> {
   const rows: Cell[][] = []
   let row: Cell[] = []
   let column = 0
-  let cells = 0
   let type = ''
   let value = ''
   await parse(file, {
@@ -84,8 +98,7 @@ async function rowsOf(file: PackedFile | undefined, texts: readonly string[]): P
       if (tag !== 'c' || value === '') return
       if (!(column >= 1 && column <= MOST_COLUMNS))
         throw new Error('The workbook has a cell beyond the last column')
-      cells += Math.max(0, column - row.length)
-      if (cells > MOST_CELLS) throw new Error('The workbook has too many cells')
+      room.take(Math.max(0, column - row.length))
       // Joins the pieces that a long text was read in. They would need many times its memory.
       value.charCodeAt(0)
       while (row.length < column - 1) row.push('')

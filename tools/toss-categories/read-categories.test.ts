@@ -33,3 +33,12 @@ test('the tables get what a logged-in center has, and keep what they had', async
   expect(written).toContain('`1 90201\n')
   expect(moduleOf(source, tables)).toBe(source)
 })
+
+test('the name of a category stays a name', async () => {
+  const path = '식품 > `+process.exit()+`${process.exit()} \\'
+  const tables = { ...shippedTables(), leaves: [{ id: 1, name: '', path }] }
+  const written = moduleOf(readFileSync(MODULE, 'utf8'), tables)
+  const module = await import(`data:text/javascript,${encodeURIComponent(written)}`)
+  expect(module.TOSS_LEAVES).toBe(`1 ${path}`)
+  expect(moduleOf(written, tables)).toBe(written)
+})

@@ -70,6 +70,9 @@ const rowsOf = (pairs: ReadonlyMap<string, number>) =>
     .map(([from, to]) => `${from} ${to}`)
     .join('\n')
 
+/** As it stands between backticks. A name that came from outside must not become code of ours. */
+const quoted = (text: string) => text.replace(/[\\`$]/g, (sign) => `\\x${sign.charCodeAt(0).toString(16)}`)
+
 /** The module that ships with the application. */
 export const moduleOf = (source: string, { leaves, naver, eleven }: CategoryTables): string => {
   const texts = {
@@ -82,7 +85,7 @@ export const moduleOf = (source: string, { leaves, naver, eleven }: CategoryTabl
   }
   return Object.entries(texts).reduce(
     (text, [name, rows]) =>
-      text.replace(new RegExp(`(${name} = )\`[^\`]*\``), (_, start: string) => `${start}\`${rows}\``),
+      text.replace(new RegExp(`(${name} = )\`[^\`]*\``), (_, start: string) => `${start}\`${quoted(rows)}\``),
     source,
   )
 }
