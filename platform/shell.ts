@@ -339,6 +339,8 @@ export interface KeyStore {
    */
   readonly ready: Promise<void>
   available(): boolean
+  /** It was locked or slow when `ready` resolved, and is available from now on. Called once at most. */
+  onFound(listener: () => void): Unsubscribe
   encrypt(text: string): Uint8Array
   decrypt(bytes: Uint8Array): string
 }

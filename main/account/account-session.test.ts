@@ -378,3 +378,25 @@ test('whoever has signed out is not signed in again because the next account cou
   later.token.deleteToken()
   expect(await start().session.restore()).toMatchObject({ email })
 })
+
+test('whoever is signed out by a locked key store is signed in as soon as it opens', async () => {
+  await start().session.signIn(email, password, true)
+  keyStore.present = false
+  const late = start()
+  expect(await late.session.restore()).toBeUndefined()
+  expect([await late.session.keyFound(), late.person.waits]).toEqual([false, true])
+  keyStore.open()
+  expect([await late.session.keyFound(), late.person.waits]).toEqual([true, false])
+  expect(site.calls(SIGN_IN)).toHaveLength(1)
+})
+
+test('whoever has signed in while the key store was locked stays the one who comes back', async () => {
+  await start().session.signIn(email, password, true)
+  keyStore.present = false
+  const late = start()
+  await late.session.signUp('bora@kovela.test', 'secret', '보라', '010-0000-0000', true)
+  expect(await start().session.restore()).toBeUndefined()
+  keyStore.open()
+  expect(await late.session.keyFound()).toBe(false)
+  expect(await start().session.restore()).toMatchObject({ email: 'bora@kovela.test' })
+})

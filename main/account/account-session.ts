@@ -79,6 +79,17 @@ export class AccountSession {
     return user
   }
 
+  /**
+   * The key store has opened, and with it the saved account. Resolves with true when that has signed in: the page shows
+   * the sign-in form.
+   */
+  async keyFound(): Promise<boolean> {
+    if (this.#started || this.#signedOut) return false
+    this.#unsettled = true
+    await this.comeBack()
+    return this.#started
+  }
+
   /** Call it every minute: the page, which would do this, ends when its window closes to the tray. */
   readonly comeBack = async () => {
     // The next minute tries it again.

@@ -21,9 +21,14 @@ export class AuthToken {
     this.ready = deps.keyStore.ready
     this.#keyStore = deps.keyStore
     this.#file = new SecureFile(deps)
+    deps.keyStore.onFound(() => {
+      if (this.#token?.value !== undefined) this.saveToken(this.#token.value)
+    })
   }
 
   loadToken(): string | undefined {
+    // The key store may open later.
+    if (this.#token === undefined && !this.#canEncrypt()) return undefined
     this.#token ??= { value: this.#read() }
     return this.#token.value
   }
@@ -41,10 +46,12 @@ export class AuthToken {
   saveToken(value: string) {
     this.#token = { value }
     this.#isUnread = false
-    if (!this.#canEncrypt()) return
     try {
-      this.#file.replace(() => value)
+      if (this.#canEncrypt()) this.#file.replace(() => value)
+      // It may be of somebody else who was here before.
+      else this.forgetToken()
     } catch (error) {
+      this.forgetToken()
       console.warn('로그인 토큰을 저장하지 못했습니다. 앱을 끄면 다시 로그인해야 합니다.', error)
     }
   }
@@ -65,7 +72,6 @@ export class AuthToken {
   }
 
   #read(): string | undefined {
-    if (!this.#canEncrypt()) return undefined
     const reading = this.#file.read()
     this.#isUnread = reading.state === 'unreadable'
     if (reading.state === 'read') return reading.content

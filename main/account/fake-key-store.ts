@@ -1,10 +1,19 @@
 import type { KeyStore } from '../../platform/shell'
+import { Emitter } from '../base/events'
 
 /** For tests. Reads only what it wrote under the same key, as long as it is there. */
 export class FakeKeyStore implements KeyStore {
   readonly ready = Promise.resolve()
   key = 'first key'
   present = true
+  readonly #found = new Emitter()
+  readonly onFound = this.#found.on
+
+  /** It was locked, and a person has opened it. */
+  open() {
+    this.present = true
+    this.#found.emit()
+  }
 
   available(): boolean {
     return this.present

@@ -53,6 +53,17 @@ test('without a key store the token lasts for this run', async () => {
   expect((await tokenOfNewRun().current()).token).not.toBe(first.token)
 })
 
+test('the token that programs have counts again when a locked key store opens, unless there is a new one', async () => {
+  const known = await tokenOfNewRun().current()
+  keyStore.present = false
+  const [token, renewed] = [tokenOfNewRun(), tokenOfNewRun()]
+  expect((await token.current()).token).not.toBe(known.token)
+  await renewed.regenerate()
+  const fresh = await renewed.current()
+  keyStore.open()
+  expect([await token.current(), await renewed.current()]).toEqual([known, fresh])
+})
+
 test('a token that another key has encrypted is kept aside', async () => {
   const before = await tokenOfNewRun().current()
   keyStore.key = 'second key'

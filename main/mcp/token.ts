@@ -18,20 +18,26 @@ interface KnownToken {
   persistent: boolean
 }
 
+interface TokenInUse extends KnownToken {
+  /** The key store was locked. The token in the file, which the seller's programs have, counts as soon as it opens. */
+  isStopgap?: boolean
+}
+
 /**
  * The token of the programs that the seller has connected. Each new one makes them useless until they are set up again.
  * Each seller has their own: nobody's programs may read or change the stores of whoever signs in here next.
  */
 export class McpToken {
   /** By the file of their seller. */
-  readonly #known = new Map<string, KnownToken>()
+  readonly #known = new Map<string, TokenInUse>()
 
   constructor(private readonly deps: McpTokenDeps) {}
 
   async current(): Promise<KnownToken> {
     await this.deps.keyStore.ready
     const { path } = this.deps.file
-    const known = this.#known.get(path) ?? this.#load()
+    let known = this.#known.get(path)
+    if (known === undefined || (known.isStopgap && this.deps.keyStore.available())) known = this.#load()
     this.#known.set(path, known)
     return known
   }
@@ -50,11 +56,11 @@ export class McpToken {
     this.#known.set(file.path, { token, persistent })
   }
 
-  #load(): KnownToken {
+  #load(): TokenInUse {
     const token = newToken()
     if (!this.deps.keyStore.available()) {
       console.warn('안전한 토큰 암호화를 사용할 수 없어 AI 연결 토큰은 메모리에만 유지됩니다.')
-      return { token, persistent: false }
+      return { token, persistent: false, isStopgap: true }
     }
     const file = this.#file()
     const reading = file.read()

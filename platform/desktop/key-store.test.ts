@@ -6,7 +6,10 @@ import { join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
 import { DesktopKeyStore } from './key-store'
 
-afterEach(() => vi.unstubAllEnvs())
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.useRealTimers()
+})
 
 /** The module that speaks to the key store takes long to load, and has a key at once. */
 const slowModule = `
@@ -30,6 +33,27 @@ it('gives a text back, and refuses one that was changed or written under another
   expect(() => store.decrypt(bytes.subarray(0, 20))).toThrow()
   const other = new DesktopKeyStore({ internalName: 'test', storeKey: randomBytes(32) })
   expect(() => other.decrypt(bytes)).toThrow()
+})
+
+it('asks a locked store again, more and more rarely, and tells when it has opened', async () => {
+  vi.useFakeTimers()
+  const asked: number[] = []
+  let key: Uint8Array | undefined
+  const start = Date.now()
+  const hostKey = async () => {
+    asked.push((Date.now() - start) / 60_000)
+    return key
+  }
+  const store = new DesktopKeyStore({ internalName: 'test', hostKey })
+  const found = vi.fn()
+  store.onFound(found)
+  await store.ready
+  await vi.advanceTimersByTimeAsync(4 * 3_600_000)
+  expect(asked).toEqual([0, 1, 3, 7, 15, 31, 63, 123, 183])
+  expect([store.available(), found.mock.calls.length]).toEqual([false, 0])
+  key = randomBytes(32)
+  await vi.advanceTimersByTimeAsync(24 * 3_600_000)
+  expect([store.available(), found.mock.calls.length, asked.length]).toEqual([true, 1, 10])
 })
 
 it.runIf(process.platform === 'linux')(

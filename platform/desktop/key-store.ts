@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import type { KeyStore } from '../shell'
+import type { KeyStore, Unsubscribe } from '../shell'
+import { Listeners } from '../listeners'
 import { DesktopPrograms } from './programs/programs'
 
 const KEY_LENGTH = 32
@@ -14,6 +15,9 @@ const LOAD_LIMIT_MS = 60_000
 const CONNECT_LIMIT_MS = 3_000
 /** A locked key store asks the person for a password first. */
 const ANSWER_LIMIT_MS = 60_000
+/** Until it is asked again: each time the system may open its own question for a password. Doubled up to an hour. */
+const AGAIN_MS = 60_000
+const MOST_AGAIN_MS = 3_600_000
 
 /**
  * Connecting to a secret service that hangs blocks the calling thread for ever. So a separate process does it and is
@@ -40,6 +44,7 @@ console.log(Buffer.from(key).toString('base64'))
  */
 export class DesktopKeyStore implements KeyStore {
   readonly ready: Promise<void>
+  readonly #found = new Listeners()
   #key: Uint8Array | undefined
 
   constructor(options: {
@@ -54,12 +59,16 @@ export class DesktopKeyStore implements KeyStore {
       this.ready = Promise.resolve()
     } else {
       const { hostKey = () => systemKey(options.internalName) } = options
-      this.ready = this.#ask(hostKey)
+      this.ready = this.#ask(hostKey, AGAIN_MS)
     }
   }
 
   available(): boolean {
     return this.#key !== undefined
+  }
+
+  onFound(listener: () => void): Unsubscribe {
+    return this.#found.add(listener)
   }
 
   encrypt(text: string): Uint8Array {
@@ -78,9 +87,17 @@ export class DesktopKeyStore implements KeyStore {
     return Buffer.concat([decipher.update(bytes.subarray(HEAD_LENGTH)), decipher.final()]).toString('utf8')
   }
 
-  async #ask(ask: () => Promise<Uint8Array | undefined>): Promise<void> {
+  async #ask(ask: () => Promise<Uint8Array | undefined>, pause: number): Promise<void> {
     const key = await ask()
-    if (key?.length === KEY_LENGTH) this.#key = key
+    if (key?.length === KEY_LENGTH) {
+      this.#key = key
+      return
+    }
+    const again = async () => {
+      await this.#ask(ask, Math.min(pause * 2, MOST_AGAIN_MS))
+      if (this.#key) this.#found.call()
+    }
+    setTimeout(() => void again(), pause).unref()
   }
 
   #presentKey(): Uint8Array {

@@ -13,7 +13,10 @@ import type { RoomHandlers } from '../room-handlers'
 export type Account = ReturnType<typeof openAccount>
 
 /** Who is signed in, what they have set, and the marketplace logins that they let us save. */
-export function openAccount({ shell, clock, file, http, emit }: AppContext, signedIn: SignedInServices) {
+export function openAccount(
+  { shell, clock, file, http, emit, ends }: AppContext,
+  signedIn: SignedInServices,
+) {
   const { keyStore } = shell
   const settings = new SettingsStore({ file: file('settings.json'), clock })
   settings.onSettingsChanged((changed) => emit('app', 'onSettingsUpdated', changed))
@@ -41,6 +44,12 @@ export function openAccount({ shell, clock, file, http, emit }: AppContext, sign
     waitsForPerson: (waits) => waitsForPerson.emit(waits && files.hasOwner),
     ...signedIn,
   })
+
+  ends.add(
+    keyStore.onFound(() => {
+      void session.keyFound().then((signedIn) => signedIn && emit('auth', 'onExpired'))
+    }),
+  )
 
   const centerCredentials = new CenterCredentials({
     clock,

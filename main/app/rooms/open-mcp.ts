@@ -113,7 +113,10 @@ export function openMcp(
   }
 
   if (getSettings().mcpEnabled) void apply()
-  ends.add(tokenFile.onChanged(() => void apply()))
+  ends.add(
+    tokenFile.onChanged(() => void apply()),
+    shell.keyStore.onFound(() => void apply()),
+  )
   rooms.follow((_settings, patch) =>
     patch.mcpEnabled === undefined && patch.mcpPort === undefined ? undefined : apply(),
   )

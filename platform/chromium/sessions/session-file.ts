@@ -29,6 +29,8 @@ export function partitionFolder(dataFolder: string, partition: string): string {
  */
 export class SessionFile {
   #last: Promise<unknown> = Promise.resolve()
+  /** The key store has opened too late: what the session holds lacks what this file has. */
+  #isUnread = false
 
   constructor(
     private readonly folder: string,
@@ -39,7 +41,8 @@ export class SessionFile {
   read(): Promise<SavedSession | undefined> {
     return this.#inTurn(async () => {
       await this.keyStore.ready
-      if (!this.keyStore.available()) return undefined
+      this.#isUnread = !this.keyStore.available()
+      if (this.#isUnread) return undefined
       const bytes = await readFile(this.#path()).catch((error: NodeJS.ErrnoException) => {
         if (error.code === 'ENOENT') return undefined
         throw error
@@ -57,7 +60,7 @@ export class SessionFile {
   /** `content` is called when its turn to be written comes. */
   write(content: () => SavedSession): Promise<void> {
     return this.#inTurn(async () => {
-      if (!this.keyStore.available()) return
+      if (!this.keyStore.available() || this.#isUnread) return
       const bytes = this.keyStore.encrypt(JSON.stringify(content()))
       const temporary = `${this.#path()}.tmp`
       await mkdir(this.folder, { recursive: true, mode: 0o700 })
@@ -74,7 +77,10 @@ export class SessionFile {
 
   /** Removes the session's whole folder. */
   remove(): Promise<void> {
-    return this.#inTurn(() => rm(this.folder, { recursive: true, force: true, maxRetries: 5 }))
+    return this.#inTurn(async () => {
+      await rm(this.folder, { recursive: true, force: true, maxRetries: 5 })
+      this.#isUnread = false
+    })
   }
 
   #path(): string {
