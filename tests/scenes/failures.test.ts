@@ -120,3 +120,24 @@ scene(
     expect(orders.map((order) => supplier.boughtFor(order).length)).toEqual([1, 1, 1])
   },
 )
+
+scene('the stores of a login come back after their center has listed none', async (day) => {
+  const { world, seller, restart, pass } = day
+  const states = async () => {
+    await seller.orders.refresh()
+    await pass(5 * MINUTE)
+    const { stores } = await seller.orders.get()
+    return stores.filter(({ storeId }) => shops.has(storeId)).map(({ state }) => state)
+  }
+  const shops = new Set(
+    world.shops.filter(({ market }) => market === 'smartstore').map(({ storeId }) => storeId),
+  )
+  // Nobody can log them in without a person.
+  for (const storeId of shops) await seller.smartstore.clearCredential(storeId)
+  const end = world.smartstore.center.fail('GET /api/login/channels', { body: [] })
+  await restart()
+  await pass(20 * MINUTE)
+  expect(await states()).not.toContain('ok')
+  end()
+  expect(new Set(await states())).toEqual(new Set(['ok']))
+})
