@@ -75,6 +75,17 @@ export const autoCancelJournal = (
       over: optional(listOf(text)),
       again: optional(flag),
     },
+    standIn: (known) => ({
+      at: clock.now(),
+      purchaseIds: [],
+      ocCancelAttempted: [],
+      ocRequestAttempted: [],
+      approveAttempted: [],
+      notified: [],
+      ...known,
+      state: 'manual',
+      reason: CHECK_RESULT,
+    }),
     // The application ended while cancellations were approved. Those that had not left yet are tried again.
     repair(row) {
       if (row.state !== 'approving') return row

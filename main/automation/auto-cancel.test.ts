@@ -346,6 +346,16 @@ test('of an order in two parcels only the cancelled one is cancelled', async () 
   expect(sent).toEqual(['cancel OC1'])
 })
 
+test('a row of another version stops its order and no other', async () => {
+  const { work, start, sent } = shop({})
+  const row = { storeId: 's', orderNo: '1', productOrderNos: ['1-1'], state: 'reserved' }
+  writeFileSync(join(work.folder, 'auto-cancel.json'), JSON.stringify([row]))
+  work.order('1', CANCELLED)
+  work.order('2', CANCELLED)
+  await start().run()
+  expect(sent).toEqual(['approve 2-1'])
+})
+
 test('after a crash an approval that had not left is sent, and another one is not', async () => {
   const { work, autoCancel, start, sent, states } = shop({})
   work.order('1', CANCELLED)

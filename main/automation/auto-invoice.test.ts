@@ -263,6 +263,17 @@ test('what the center did not confirm is told to the seller, and not sent again'
   expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 실패', '송장 자동 등록 확인 필요'])
 })
 
+test('a row of another version stops its number and no other', async () => {
+  const { work, start, sent, file } = shop()
+  const { trackingNumber } = SENT
+  const row = { storeId: 's', orderNo: '1', productOrderNo: '1-1', trackingNumber, state: 'reserved' }
+  writeFileSync(file, JSON.stringify([row]))
+  work.order('1', boughtWith(SENT))
+  work.order('2', boughtWith(SENT))
+  await start().run()
+  expect(sent).toMatchObject([[{ productOrderNo: '2-1' }]])
+})
+
 test('after a crash a number that was on its way is uncertain, and one that had not left is sent', async () => {
   const { work, autoInvoice, start, sent, file } = shop()
   const line = work.order('1', boughtWith(SENT))

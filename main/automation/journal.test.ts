@@ -20,6 +20,7 @@ test('what changes together reaches the disk at once, or not at all', () => {
     clock: fakeClock(0),
     keyOf: ({ name }) => name,
     fields: { name: text, state: text },
+    standIn: (known) => known,
     repair: (row) => row,
     unreadable: '',
   })

@@ -8,8 +8,13 @@ interface JournalOptions<Row> {
   file: string
   clock: Pick<Clock, 'now'>
   keyOf: (row: Row) => string
-  /** All fields of a row. No others are kept. */
+  /**
+   * All fields of a row. No others are kept. A new one has to be optional: the rows that sellers have lack it, and each
+   * would stop its order.
+   */
   fields: { [Field in keyof Row]-?: ArgumentCheck<Row[Field]> }
+  /** Completes what is understood of a row of another version, so that it stops the automation for its order. */
+  standIn: (known: Partial<Row>) => Partial<Row>
   /**
    * What a row means that a run has left. Returns the row itself when that has not changed, and undefined when nothing
    * was sent for it.
@@ -36,15 +41,16 @@ export class Journal<Row extends object> {
   #shown = ''
 
   constructor(private readonly options: JournalOptions<Row>) {
-    const { file, clock, keyOf, fields, isOver, rests, unreadable } = options
+    const { file, clock, keyOf, fields, standIn, isOver, rests, unreadable } = options
     this.#file = new GrowingList({
       file,
       keyOf,
       rests: (row) => rests?.(row, clock.now()) === true,
-      parse(json) {
-        if (!Array.isArray(json)) throw new Error('not a list')
+      rowIn: (json) => rowIn<Row>(json, fields),
+      standIn: (json) => rowIn<Row>(standIn(knownIn<Row>(json, fields)), fields),
+      check(saved) {
         const now = clock.now()
-        const rows = json.map((row) => rowIn<Row>(row, fields)).filter((row) => !isOver?.(row, now))
+        const rows = saved.filter((row) => !isOver?.(row, now))
         if (new Set(rows.map(keyOf)).size < rows.length) throw new Error('two rows for the same')
         return rows
       },
@@ -154,6 +160,14 @@ export class Journal<Row extends object> {
     this.#rows = rows
     this.#revision++
   }
+}
+
+/** The fields that are as they should be. */
+function knownIn<Row>(value: unknown, fields: JournalOptions<Row & object>['fields']): Partial<Row> {
+  if (!isRecord(value)) throw new Error('not a record')
+  const known = Object.entries<ArgumentCheck<unknown>>(fields).filter(([field, check]) => check(value[field]))
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- every field was checked above
+  return Object.fromEntries(known.map(([field]) => [field, value[field]])) as Partial<Row>
 }
 
 function rowIn<Row>(value: unknown, fields: JournalOptions<Row & object>['fields']): Row {

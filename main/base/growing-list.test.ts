@@ -21,7 +21,10 @@ const open = () =>
   new GrowingList<Row>({
     file,
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- this test has written them
-    parse: (json) => json as Row[],
+    rowIn: (json) => json as Row,
+    standIn: (json) => {
+      throw new Error(`no row: ${String(json)}`)
+    },
     keyOf: ({ name }) => name,
     rests: ({ state }) => state === 'done',
   })

@@ -3,8 +3,15 @@ import { type Reading, readState, writeState } from './state-file'
 
 interface GrowingListOptions<Row> {
   file: string
-  /** Throws when the file does not hold such rows. */
-  parse: (json: unknown) => Row[]
+  /** Throws for what is no such row. */
+  rowIn: (json: unknown) => Row
+  /**
+   * Stands for a row that `rowIn` does not understand, because another version has written it. It has to stop all work on
+   * what that row is about, and nothing else. Throws when the row does not say what that is. In the file it stays as it was.
+   */
+  standIn: (json: unknown) => Row
+  /** Throws when the rows can't belong together. Returns those that are still needed. */
+  check?: (rows: Row[]) => Row[]
   /** Two rows with the same key are one, of which the newer counts. */
   keyOf: (row: Row) => string
   /** Whether the row will hardly ever change again. */
@@ -23,6 +30,8 @@ export class GrowingList<Row extends object> {
   readonly #olderFile: string
   /** As they stand in the second file. */
   #older: ReadonlySet<Row> = new Set()
+  /** The rows that others stand for. */
+  readonly #unread = new WeakMap<Row, unknown>()
 
   constructor(private readonly options: GrowingListOptions<Row>) {
     const { name, ext } = partsOf(options.file)
@@ -31,7 +40,8 @@ export class GrowingList<Row extends object> {
 
   /** Both files, the older rows first. It fails when one of them can't be read. */
   read(): Reading<Row[]> {
-    const { file, parse, keyOf } = this.options
+    const { file, keyOf } = this.options
+    const parse = (json: unknown) => this.#parse(json)
     const older = readState(this.#olderFile, parse)
     const newer = readState(file, parse)
     if (older.state === 'absent') return newer
@@ -68,12 +78,28 @@ export class GrowingList<Row extends object> {
     }
   }
 
+  #parse(json: unknown): Row[] {
+    const { rowIn, standIn, check } = this.options
+    if (!Array.isArray(json)) throw new Error('not a list')
+    const rows = json.map((saved: unknown) => {
+      try {
+        return rowIn(saved)
+      } catch {
+        const row = standIn(saved)
+        this.#unread.set(row, saved)
+        return row
+      }
+    })
+    return check ? check(rows) : rows
+  }
+
   #writeOlder(rows: readonly Row[]) {
     this.#write(this.#olderFile, rows)
     this.#older = new Set(rows)
   }
 
   #write(file: string, rows: readonly Row[]) {
-    writeState(file, rows, { flush: true, flushFolder: true })
+    const saved = rows.map((row) => this.#unread.get(row) ?? row)
+    writeState(file, saved, { flush: true, flushFolder: true })
   }
 }

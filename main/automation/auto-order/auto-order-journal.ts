@@ -88,6 +88,16 @@ export const autoOrderJournal = (
       cancelTold: optional(isTrue),
       leftOutTold: optional(isTrue),
     },
+    // The seller decides.
+    standIn: (known) => ({
+      at: 0,
+      attempts: 0,
+      confirmFailures: 0,
+      purchaseIds: [],
+      notified: [],
+      ...known,
+      state: 'manual',
+    }),
     repair(row) {
       // The application ended while the order was being bought. Nobody knows whether it was.
       if (row.state === 'placing' && wasSent(row)) return { ...row, state: 'uncertain' }

@@ -205,6 +205,17 @@ test('one run takes up 20 orders', async () => {
   expect(bought).toHaveLength(25)
 })
 
+test('a row of another version stops its order and no other', async () => {
+  const { start, file, work, bought } = shop()
+  const row = { storeId: 's', orderNo: '1', productOrderNos: ['1-1'], state: 'reserved', reservedAt: 7 }
+  writeFileSync(file, JSON.stringify([row]))
+  work.order('1')
+  work.order('2')
+  await start().run()
+  expect(bought).toHaveLength(1)
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual([row, expect.objectContaining({ orderNo: '2' })])
+})
+
 test('a damaged record stops automatic ordering, and stays as it is', () => {
   const { start, file } = shop()
   for (const text of ['{}', '[{"storeId":"s"}]', '[']) {

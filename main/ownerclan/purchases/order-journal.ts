@@ -29,7 +29,8 @@ export class OwnerclanOrderJournal {
   constructor(file: string, clock: Pick<Clock, 'now'>) {
     this.#file = new GrowingList({
       file,
-      parse: rowsIn,
+      rowIn,
+      standIn,
       keyOf: (row) => [orderKey(row), ...row.productOrderNos].join(' '),
       rests: (row) => hasComeToRest(row, clock.now()),
     })
@@ -155,33 +156,44 @@ export class OwnerclanOrderJournal {
   }
 }
 
-function rowsIn(json: unknown): PurchaseRow[] {
-  if (!Array.isArray(json)) throw new Error('not a list')
-  return json.map((row: unknown) => {
-    if (!isRecord(row)) throw new Error('not a record')
-    const { storeId, orderNo, productOrderNos, itemKeys, state, purchaseIds, at, confirmed, account } = row
-    if (
-      typeof storeId !== 'string' ||
-      typeof orderNo !== 'string' ||
-      !areTexts(productOrderNos) ||
-      !areTexts(itemKeys) ||
-      !areTexts(purchaseIds) ||
-      (state !== 'placing' && state !== 'placed' && state !== 'uncertain') ||
-      typeof at !== 'number'
-    ) {
-      throw new Error('not a purchase')
-    }
-    return {
-      storeId,
-      orderNo,
-      productOrderNos,
-      itemKeys,
-      state,
-      purchaseIds,
-      at,
-      ...(confirmed === true && { confirmed }),
-      ...(typeof account === 'string' && { account }),
-    }
+/** A new field has to be optional: the rows that sellers have lack it, and each would stop its order. */
+function rowIn(json: unknown): PurchaseRow {
+  if (!isRecord(json)) throw new Error('not a record')
+  const { storeId, orderNo, productOrderNos, itemKeys, state, purchaseIds, at, confirmed, account } = json
+  if (
+    typeof storeId !== 'string' ||
+    typeof orderNo !== 'string' ||
+    !areTexts(productOrderNos) ||
+    !areTexts(itemKeys) ||
+    !areTexts(purchaseIds) ||
+    (state !== 'placing' && state !== 'placed' && state !== 'uncertain') ||
+    typeof at !== 'number'
+  ) {
+    throw new Error('not a purchase')
+  }
+  return {
+    storeId,
+    orderNo,
+    productOrderNos,
+    itemKeys,
+    state,
+    purchaseIds,
+    at,
+    ...(confirmed === true && { confirmed }),
+    ...(typeof account === 'string' && { account }),
+  }
+}
+
+/** Another version has written it. Only the seller may buy the order again. */
+function standIn(json: unknown): PurchaseRow {
+  if (!isRecord(json)) throw new Error('not a record')
+  const { itemKeys, purchaseIds, at } = json
+  return rowIn({
+    ...json,
+    itemKeys: areTexts(itemKeys) ? itemKeys : [],
+    purchaseIds: areTexts(purchaseIds) ? purchaseIds : [],
+    at: typeof at === 'number' ? at : 0,
+    state: 'uncertain',
   })
 }
 

@@ -88,6 +88,17 @@ test('a purchase is on the disk before it is sent, and uncertain after a crash',
   await placing
 })
 
+test('a purchase that another version has written stops its order and no other', async () => {
+  const { start, order } = shop()
+  const { storeId, orderNo, productOrderNos } = order
+  const row = { storeId, orderNo, productOrderNos, state: 'reserved', reservedAt: 7 }
+  writeFileSync(file('journal.json'), JSON.stringify([row]))
+  const ordering = start()
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_UNCERTAIN'))
+  expect(ordering.purchases({ ...order, orderNo: 'another' })).toEqual([])
+  expect(sent()).toBe(0)
+})
+
 test('nothing is bought while the record of purchases is damaged or cannot be written', async () => {
   const { start, ordering, order } = shop()
   const journal = file('journal.json')
