@@ -91,6 +91,8 @@ export interface ShellApp {
   onQuitCancelled(listener: () => void): Unsubscribe
   /** Quitting can no longer be cancelled. */
   onWillQuit(listener: () => void): Unsubscribe
+  /** An installer or uninstaller wants this copy's place. The request to quit follows at once. Windows only. */
+  onGiveWay(listener: () => void): Unsubscribe
   quit(): void
 }
 

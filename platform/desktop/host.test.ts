@@ -9,6 +9,7 @@ test('the host shows the icon, tells what was clicked, hands out the key, and en
   const note = (what: string) => () => void heard.push(what)
   host.listen({
     quit: note('quit'),
+    giveWay: note('give way'),
     shutdown: note('shutdown'),
     suspend: note('suspend'),
     resume: note('resume'),
@@ -30,12 +31,12 @@ test('the host shows the icon, tells what was clicked, hands out the key, and en
   for (const part of [
     'clic',
     'k\r\nmenu\t2\nmenu\t1\nmenu\t9\nsus',
-    'pend\nresume\nshutdown\nkey\tAQID\nidle\t61500\n',
+    'pend\nresume\nshutdown\ngive way\nkey\tAQID\nidle\t61500\n',
   ])
     input.write(part)
   expect(await key).toEqual(Buffer.from([1, 2, 3]))
   expect(await idle).toBe(61.5)
-  expect(heard).toEqual(['click', 'end', 'suspend', 'resume', 'shutdown'])
+  expect(heard).toEqual(['click', 'end', 'suspend', 'resume', 'shutdown', 'give way'])
   const unanswered = host.idleSeconds()
   input.end()
   expect(await unanswered).toBeUndefined()

@@ -23,6 +23,16 @@ const bridge = require('node:child_process').spawn(process.execPath, ['mcp-bridg
 bridge.stdout.on('data', (text) => require('node:fs').writeFileSync('C:\\\\said', text))
 bridge.stdin.write('{"jsonrpc":"2.0","id":1,"method":"ping"}\\n')`
 
+/** Runs in place of the application, which finds no browser here: it ends when it is asked to, and this file lets it. */
+const resident = `
+import { appendFileSync, existsSync } from 'node:fs'
+const note = (text) => appendFileSync('C:\\\\heard', text)
+note('started\\n')
+process.stdin.on('data', (text) => {
+  note(text)
+  setInterval(() => existsSync('C:\\\\may-end') && process.exit(), 100)
+})`
+
 export async function tryPackage() {
   needTools({ wine64: WINE, xvfb: 'Xvfb' })
   const folder = mkdtempSync(join(tmpdir(), 'kovela-wine-'))
@@ -40,6 +50,8 @@ export async function tryPackage() {
     WINEDLLOVERRIDES: 'mscoree=;mshtml=',
   }
   const wine = (...args) => spawnSync(WINE, args, { env, stdio: 'ignore', timeout: LIMIT_MS }).status
+  const start = (...args) => spawn(WINE, args, { env, stdio: 'ignore' })
+  const ended = (program) => new Promise((resolve) => program.once('exit', resolve))
   const said = (what) => console.log(`ok ${what}`)
   try {
     const installers = ['0.9.0', '0.9.1'].map((version) => {
@@ -66,7 +78,7 @@ export async function tryPackage() {
     said('installed 0.9.0')
 
     const data = join(home, 'AppData/Roaming/kovela-app')
-    const copy = spawn(WINE, [join(installed, 'kovela.exe')], { env, stdio: 'ignore' })
+    const copy = start(join(installed, 'kovela.exe'))
     await until('its data folder', () => existsSync(data))
     const errors = join(installed, 'errors.txt')
     await until('its word on the missing browser', () =>
@@ -90,6 +102,31 @@ export async function tryPackage() {
     writeFileSync(join(data, 'kept'), '')
     if (wine(installers[1], '/S') !== 0 || !has('0.9.1')) throw new Error('It was not replaced')
     said('replaced by 0.9.1, while an AI program used it')
+
+    const [heard, mayEnd] = [join(drive, 'heard'), join(drive, 'may-end')]
+    const open = async () => {
+      for (const file of [heard, mayEnd, errors]) rmSync(file, { force: true })
+      writeFileSync(join(installed, 'program/main.js'), `${resident}\n// 0.9.1`)
+      start(join(installed, 'kovela.exe'))
+      await until('its start', () => existsSync(heard))
+    }
+    const isAsked = () => readFileSync(heard, 'utf8').includes('give way')
+
+    await open()
+    const vain = ended(start(installers[0], '/S'))
+    await until('the question to quit', isAsked)
+    rmSync(join(installed, 'program.new'), { recursive: true })
+    writeFileSync(mayEnd, '')
+    if ((await vain) !== 3 || !has('0.9.1')) throw new Error('The old version did not come back')
+    await until('its next start', () => readFileSync(heard, 'utf8').split('started').length === 3)
+    said('kept the old version when a virus scanner took the new one away, and started it again')
+
+    // The copy that was started again runs, and may end. The second installer deletes what that start has written.
+    const startedAgain = until('a start by the first of two', () => existsSync(errors))
+    const codes = await Promise.all([0, 1].map((at) => ended(start(installers[at], '/S'))))
+    if (codes.join() !== '0,0' || !has('startup')) throw new Error(`Two at once ended with ${codes}`)
+    await startedAgain
+    said('installed by two installers at once, and started again what they had closed')
 
     wine(join(installed, 'uninstall.exe'), '/S')
     // The uninstaller goes on in a copy of itself.

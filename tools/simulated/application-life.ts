@@ -42,6 +42,10 @@ export class SimulatedLife implements ShellApp {
     return () => {}
   }
 
+  onGiveWay() {
+    return () => {}
+  }
+
   onBeforeQuit(listener: (event: QuitEvent) => void, options?: { first: boolean }) {
     return this.#beforeQuit.add(listener, options?.first)
   }

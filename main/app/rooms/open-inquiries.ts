@@ -31,6 +31,7 @@ export function openInquiries(
   })
   /** What the seller is writing. Only in memory, because it may quote customers. */
   const drafts = new Map<string, string>()
+  let draftedAt = 0
   let writer: string | undefined
   life.add({
     start(userId) {
@@ -47,6 +48,8 @@ export function openInquiries(
     collector,
     /** Tells how many inquiries wait for an answer. */
     onOpenCount: openCount.on,
+    /** When the seller last typed an answer; undefined when none is unfinished. */
+    draftedAt: () => (drafts.size > 0 ? draftedAt : undefined),
     handlers: {
       inquiries: {
         get: collector.getInquiriesSnapshot,
@@ -55,7 +58,8 @@ export function openInquiries(
         answered: collector.getAnsweredInquiries,
         drafts: () => Object.fromEntries(drafts),
         keepDraft(name, text) {
-          if (text === '') drafts.delete(name)
+          draftedAt = clock.now()
+          if (text.trim() === '') drafts.delete(name)
           else drafts.set(name, text)
         },
       },

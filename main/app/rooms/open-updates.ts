@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { type Installer, systemInstaller } from '../../../platform/desktop/updates/installer'
 import { UpdateEngine } from '../../../platform/desktop/updates/update-engine'
 import type { AppContext } from '../app-context'
+import type { Inquiries } from './open-inquiries'
 import type { Life } from './open-life'
 import type { RoomHandlers } from '../room-handlers'
 import { AppUpdates } from '../updates/app-updates'
@@ -21,6 +22,7 @@ export function openUpdates(
   { shell, line, clock, dataFolder, file, http, emit, notices, ends }: AppContext,
   life: Life,
   mainWindow: Pick<MainWindow, 'isVisible'>,
+  inquiries: Pick<Inquiries, 'draftedAt'>,
 ) {
   const { app } = shell
   const publicKeys = RELEASE ? UPDATE_KEYS : (line.updateKeys ?? [])
@@ -52,6 +54,7 @@ export function openUpdates(
     engine,
     busy: life.isBusy,
     idleSeconds: () => shell.idleSeconds(),
+    draftedAt: inquiries.draftedAt,
     beforeUnattendedRestart: relaunch.markHiddenRelaunch,
     notice: (notice) => notices.emit([notice]),
     changed: (state) => emit('updates', 'onUpdated', state),
@@ -60,7 +63,7 @@ export function openUpdates(
   // Before the lease is given back: a quit that is put off still needs it.
   app.onBeforeQuit(updates.beforeQuit, { first: true })
   updates.start()
-  ends.add(shell.power.on('shutdown', updates.shutDown), () => updates.stop())
+  ends.add(shell.power.on('shutdown', updates.giveWay), app.onGiveWay(updates.giveWay), () => updates.stop())
   return {
     updates,
     handlers: {

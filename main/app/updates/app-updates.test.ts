@@ -31,7 +31,7 @@ function installed({
   version?: string
 } = {}) {
   const clock = fakeClock()
-  const state = { busy: false, idle: 0 as number | undefined }
+  const state = { busy: false, idle: 0 as number | undefined, draftedAt: undefined as number | undefined }
   const notices: string[] = []
   const installs: string[] = []
   let tell: (event: UpdateEvent) => void = () => {}
@@ -58,6 +58,7 @@ function installed({
     },
     busy: () => state.busy,
     idleSeconds: async () => state.idle,
+    draftedAt: () => state.draftedAt,
     beforeUnattendedRestart: () => void notices.push('hidden'),
     notice: ({ notificationId }) => void notices.push(notificationId),
     changed() {},
@@ -126,10 +127,32 @@ test('a shutdown of the computer is not held up, and installs nothing', async ()
   const { state, updates, downloaded, stop } = installed()
   await downloaded()
   state.busy = true
-  updates.shutDown()
+  updates.giveWay()
   const cancel = vi.fn()
   updates.beforeQuit({ cancel, waitFor() {}, cancelled: false })
   expect([cancel.mock.calls.length, stop.mock.calls.length]).toEqual([0, 1])
+})
+
+test('an unfinished answer to a customer holds up a restart that the seller has not asked for', async () => {
+  const one = installed()
+  await one.downloaded()
+  Object.assign(one.state, { idle: 3600, draftedAt: one.clock.now() })
+  await one.clock.advance(60 * MINUTE)
+  expect(one.installs).toEqual([])
+  one.state.draftedAt = undefined
+  await one.clock.advance(MINUTE)
+  expect(one.installs).toEqual(['silent'])
+
+  const forced = installed()
+  await forced.downloaded()
+  forced.state.draftedAt = forced.clock.now()
+  await forced.updates.forceCheck()
+  forced.updates.applyForced()
+  await forced.clock.advance(9 * MINUTE)
+  expect(forced.installs).toEqual([])
+  // The maker may have grave reasons.
+  await forced.clock.advance(MINUTE)
+  expect(forced.installs).toEqual(['attended'])
 })
 
 test('restarts by itself when nobody has used the computer for 10 minutes, once for each version', async () => {

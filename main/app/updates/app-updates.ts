@@ -3,7 +3,7 @@ import { isNewer } from '../../../platform/desktop/updates/feed'
 import { MisplacedError } from '../../../platform/desktop/updates/installer'
 import type { UpdateEngine, UpdateEvent } from '../../../platform/desktop/updates/update-engine'
 import { recordOf } from '../../../shared/base/checks'
-import { MINUTE, SECOND } from '../../../shared/base/time'
+import { DAY, MINUTE, SECOND } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
 import type { UpdateState } from '../../../shared/notices/update-state'
@@ -18,6 +18,9 @@ const UPDATE_START_DELAY = 30 * SECOND
 const UPDATE_INTERVAL = 10 * MINUTE
 /** How long nobody may have touched the computer, nor had the notice, before it restarts by itself. */
 const AUTO_RESTART_IDLE = 10 * MINUTE
+
+/** How long an unfinished answer to a customer holds up a restart that nobody at the computer has asked for. */
+const DRAFT_LASTS = { unattended: 7 * DAY, forced: 10 * MINUTE }
 
 interface Attempt {
   version: string
@@ -57,6 +60,8 @@ interface AppUpdatesDeps {
   busy: () => boolean
   /** Seconds since somebody used the computer; undefined where the system does not tell. */
   idleSeconds: () => Promise<number | undefined>
+  /** When the seller last typed an answer that is not sent yet. It is lost with the process. */
+  draftedAt: () => number | undefined
   beforeUnattendedRestart: () => void
   notice: (notice: LocalNotice) => void
   changed: (state: UpdateState) => void
@@ -141,7 +146,8 @@ export class AppUpdates {
   }
 
   applyForced() {
-    if (!this.#forced || this.#isEnding || !this.#isReady()) return
+    // Asked again each minute.
+    if (!this.#forced || this.#isEnding || !this.#isReady() || this.#hasDraft(DRAFT_LASTS.forced)) return
     this.#forced = false
     this.#tell(
       'app-update-forced',
@@ -182,10 +188,10 @@ export class AppUpdates {
   }
 
   /**
-   * The computer shuts down. It waits for no work, and an installer that begins now may be ended halfway: the next quit
-   * installs.
+   * The computer shuts down, or an installer or uninstaller wants our place. Neither waits for work. An installer of ours
+   * would be ended halfway, or bring back what is being removed.
    */
-  readonly shutDown = () => {
+  readonly giveWay = () => {
     this.#isEnding = true
     this.deps.engine?.stop()
   }
@@ -265,7 +271,10 @@ export class AppUpdates {
   }
 
   #watch() {
-    const look = () => void this.#autoRestart().catch(reportStray)
+    const look = () => {
+      this.applyForced()
+      void this.#autoRestart().catch(reportStray)
+    }
     this.#stopWatch ??= this.deps.clock.every(MINUTE, look, { background: true })
   }
 
@@ -275,7 +284,8 @@ export class AppUpdates {
       if (this.#isEnding || this.#state.status !== 'ready' || this.#readyAt === undefined) return false
       const waited = clock.now() - this.#readyAt
       // A time in the future means that the clock was set back: it counts as over.
-      return (waited < 0 || waited >= AUTO_RESTART_IDLE) && !this.#isBusy()
+      const isTime = waited < 0 || waited >= AUTO_RESTART_IDLE
+      return isTime && !this.#isBusy() && !this.#hasDraft(DRAFT_LASTS.unattended)
     }
     if (!isDue() || !engine?.unattended()) return
     if (((await idleSeconds()) ?? 0) < AUTO_RESTART_IDLE / SECOND || !isDue()) return
@@ -309,6 +319,11 @@ export class AppUpdates {
   }
 
   #isReady = () => this.#state.status === 'ready' || this.#state.status === 'deferred'
+
+  #hasDraft(lasts: number): boolean {
+    const typed = this.deps.draftedAt()
+    return typed !== undefined && Math.abs(this.deps.clock.now() - typed) < lasts
+  }
 
   #isBusy(): boolean {
     const now = this.deps.clock.now()

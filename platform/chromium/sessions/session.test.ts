@@ -224,11 +224,22 @@ it('writes nothing without a key store, and leaves an earlier jar alone', async 
   const refuse = () => {
     throw new Error('no key store')
   }
-  const keyStore = { ready: Promise.resolve(), available: () => false, encrypt: refuse, decrypt: refuse }
+  let isOpen = false
+  const keyStore = {
+    ready: Promise.resolve(),
+    available: () => isOpen,
+    onFound: () => () => {},
+    encrypt: refuse,
+    decrypt: refuse,
+  }
   const session = new ChromiumSession('persist:keyless', { dataFolder, browser, keyStore })
   await session.cookies.set(login({ value: 'juno' }))
   await session.cookies.flush()
   expect(await cookiesSent(session)).toEqual({ login: 'juno' })
+  // Now it knows a key, but never what the file holds.
+  isOpen = true
+  await session.cookies.set(login({ value: 'juno', path: '/other' }))
+  await session.cookies.flush()
   expect(readdirSync(earlier.storagePath)).toEqual(['session.jar'])
   expect(readFileSync(join(earlier.storagePath, 'session.jar'))).toEqual(jar)
 })

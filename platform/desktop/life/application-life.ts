@@ -26,6 +26,7 @@ export class ApplicationLife implements ShellApp {
   readonly #beforeQuit = new Listeners<[QuitEvent]>()
   readonly #quitCancelled = new Listeners()
   readonly #willQuit = new Listeners()
+  readonly #giveWay = new Listeners()
   readonly #windowsClosed = new Listeners()
   readonly #removeSignals: () => void
   #state: 'running' | 'asking' | 'ending' = 'running'
@@ -64,6 +65,15 @@ export class ApplicationLife implements ShellApp {
 
   onWillQuit(listener: () => void): Unsubscribe {
     return this.#willQuit.add(listener)
+  }
+
+  onGiveWay(listener: () => void): Unsubscribe {
+    return this.#giveWay.add(listener)
+  }
+
+  giveWay(): void {
+    this.#giveWay.call()
+    this.quit()
   }
 
   /** Called each time the last window has closed. */
