@@ -124,7 +124,7 @@ export async function tryPackage() {
     // The copy that was started again runs, and may end. The second installer deletes what that start has written.
     const startedAgain = until('a start by the first of two', () => existsSync(errors))
     const codes = await Promise.all([0, 1].map((at) => ended(start(installers[at], '/S'))))
-    if (codes.join() !== '0,0' || !has('startup')) throw new Error(`Two at once ended with ${codes}`)
+    if (codes.join() !== '0,0' || has('may-end')) throw new Error(`Two at once ended with ${codes.join()}`)
     await startedAgain
     said('installed by two installers at once, and started again what they had closed')
 
