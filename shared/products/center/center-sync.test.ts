@@ -205,25 +205,28 @@ test('options with the same values in another order stay apart', () => {
   ])
 })
 
-test.each<{ name: string; options: [string, number, number][]; blocked?: string }>([
-  {
-    name: 'is too dear',
-    options: [
-      ['색상:빨강', 7000, 1],
-      ['색상:파랑', 70_000, 1],
-    ],
-    blocked: '허용 범위',
-  },
-  {
-    name: 'is left of all',
-    options: [
-      ['색상:빨강', 7000, 0],
-      ['색상:파랑', 8000, 0],
-    ],
-  },
-])('nothing may be saved when an option $name', ({ options, blocked }) => {
+test('a product whose options are all sold out may be saved', () => {
   const form = formOf({ groups: ['색상'], rows: [['빨강', 0, 5]] })
-  expect(sync(form, oc(7000, ...options)).blocked).toEqual(blocked && expect.stringContaining(blocked))
+  expect(sync(form, oc(7000, ['색상:빨강', 7000, 0], ['색상:파랑', 8000, 0])).blocked).toBeUndefined()
+})
+
+test('an option that the center would refuse for its price is not sold, and the others go on', () => {
+  const form = formOf({
+    groups: ['색상'],
+    rows: [
+      ['빨강', 0, 5],
+      ['파랑', 0, 5],
+    ],
+  })
+  const dear = oc(7000, ['색상:빨강', 7000, 1], ['색상:파랑', 70_000, 1], ['색상:금', 80_000, 1])
+  const { blocked, body, unmatched } = sync(form, dear)
+  expect(blocked).toBeUndefined()
+  expect(unmatched).toHaveLength(2)
+  expect(rowsOf(body)).toEqual([
+    ['빨강', 0, 1],
+    ['파랑', 7500, 0],
+  ])
+  expect(sync(formOf({ groups: ['색상'], rows: rowsOf(body) }), dear).zeroed).toBe(0)
 })
 
 test('when the cheapest option sells out, prices are counted from the cheapest in stock, whoever notices it', () => {

@@ -123,8 +123,15 @@ function syncOptions(product: Fields, options: readonly ShopOption[], own: numbe
   const left = options.filter((option) => !sold.includes(option)).map((option) => ({ ...option, stock: 0 }))
   const base = stockedBaseSalePrice(own, [...sold, ...left])
   applySalePrice(product, base, result)
-  for (const { row, option } of present) {
+  /** One that the center would refuse for its price, and all others with it, is not sold. */
+  const sellable = (option: ShopOption): ShopOption => {
+    if (option.stock === 0 || isAllowed(optionExtra(option, base), base)) return option
+    result.unmatched.push({ attributes: option.optionAttributes, reason: OUT_OF_RANGE })
+    return { ...option, stock: 0 }
+  }
+  for (const { row, option: offered } of present) {
     if (!isNumber(row.price) || rowNames(row).length === 0) throw formatError()
+    const option = offered && sellable(offered)
     const extra = option ? optionExtra(option, base) : withinExtraRange(row.price, base)
     if (row.price !== extra) {
       row.price = extra
@@ -138,9 +145,13 @@ function syncOptions(product: Fields, options: readonly ShopOption[], own: numbe
     row.stockQuantity = stock
     result.changed = true
   }
-  for (const { row, option } of added) row.price = optionExtra(option, base)
-  result.added = added.length
-  result.changed ||= added.length > 0
+  for (const { row, option } of added) {
+    if (sellable(option) === option) {
+      row.price = optionExtra(option, base)
+      result.added++
+    } else rows.splice(rows.indexOf(row), 1)
+  }
+  result.changed ||= result.added > 0
   const blocked = refusalOf(rows, base, rows.some(isInStock))
   if (blocked !== undefined) result.blocked = blocked
 }
@@ -149,10 +160,14 @@ const isShort = (value: string) => value.length <= LONGEST_VALUE
 
 const isInStock = ({ stockQuantity }: CombinationRow) => stockQuantity > 0
 
+function isAllowed(extra: number, base: number): boolean {
+  const { low, high } = optionExtraRange(base)
+  return extra >= low && extra <= high
+}
+
 /** Returns why the center would not take these options, or would not sell them. */
 function refusalOf(rows: readonly CombinationRow[], base: number, needsOpenOne: boolean): string | undefined {
-  const { low, high } = optionExtraRange(base)
-  if (!rows.every(({ price }) => isNumber(price) && price >= low && price <= high)) return OUT_OF_RANGE
+  if (!rows.every(({ price }) => isNumber(price) && isAllowed(price, base))) return OUT_OF_RANGE
   const hasOpenOne = rows.some((row) => row.price === 0 && isInStock(row))
   return needsOpenOne && !hasOpenOne ? NONE_WITHOUT_EXTRA : undefined
 }
