@@ -6,8 +6,17 @@ test.each([
   ['<iframe src="https://video.example"><p>컵', '<p>컵'],
   ['<scr<embed>ipt>alert(1)', 'alert(1)'],
   [`<b onclick="a('>')" class=x onload=run()>컵</b>`, '<b class=x>컵</b>'],
+  [`<b class="x"onclick=run()>컵</b>`, '<b class="x">컵</b>'],
 ])('nothing runs in a detail page: %s', (html, expected) => {
   expect(sanitizeDetailHtml(html)).toBe(expected)
+})
+
+test('a page that is made to keep the application busy does not', () => {
+  const many = 30_000
+  expect(sanitizeDetailHtml(`${'<scr'.repeat(many)}<embed>${'ipt>'.repeat(many)}`)).toBe('')
+  expect(sanitizeDetailHtml('<script>'.repeat(many))).toBe('')
+  const text = '<'.repeat(7 * many)
+  expect(showStoredPictures(text, new Map(), 'https://files.example/0')).toContain(text)
 })
 
 const stored = new Map([
