@@ -2,10 +2,15 @@ import type { OrderLine } from '../../../shared/orders/order-line'
 import { entryOf } from '../../../shared/stores/per-store'
 import { ask } from '../../ui/bridge'
 import { element } from '../../ui/elements'
-import { field } from '../../ui/fields'
+import { checkbox, field } from '../../ui/fields'
 import { repaint } from '../../ui/repaint'
+import { NOT_IN_ANSWER } from './line-outcomes'
 import { refreshStore } from './order-popup'
+import { sendLines } from './send-lines'
 import { type MethodPanel, type MethodView, tell, type UnsettledOrder } from './supplier-methods'
+
+const WARNING =
+  '자동 발주를 하는 다른 PC는 이 표시를 모릅니다. 같은 주문을 또 발주하지 않도록 발주확인도 바로 하세요.'
 
 /** Marks the order as bought elsewhere. */
 export function elsewherePanel(
@@ -18,9 +23,23 @@ export function elsewherePanel(
   memo.placeholder = '예: 쿠팡에서 구매'
   memo.ariaLabel = '직접 발주 메모'
   panel.append(field('메모 (선택)', memo), element('p', '개인정보는 입력하지 마세요', 'muted small-text'))
-  void warningOfSecondPurchase(ownerclanLines).then((warning) =>
-    repaint(view.dialog, () => panel.append(...warning)),
+  const warning = element('p', WARNING, 'alert warning')
+  const confirmToo = checkbox('발주확인도 함께', true)
+  void buysElsewhere(ownerclanLines).then((does) =>
+    repaint(view.dialog, () => panel.append(...(does ? [warning, confirmToo.label] : []))),
   )
+  const { storeId } = group.representative
+
+  /** Returns why the order could not be confirmed, if that is so. */
+  async function confirm(): Promise<string | undefined> {
+    const open = lines.filter(({ placingOrderAt }) => !placingOrderAt)
+    const numbers = open.map(({ productOrderNo }) => productOrderNo)
+    const answer = await sendLines('confirm', storeId, numbers).catch(() => undefined)
+    if (answer === undefined) return NOT_IN_ANSWER
+    if (!answer.ok) return answer.error.message
+    return answer.data.find(({ state }) => state !== 'done')?.reason
+  }
+
   return {
     element: panel,
     label: () => '직접 발주로 표시',
@@ -28,14 +47,19 @@ export function elsewherePanel(
     canRun: () => lines.length > 0,
     async run() {
       const numbers = lines.map(({ productOrderNo }) => productOrderNo)
-      const { storeId } = group.representative
       const answer = await kovela.actions.markSupplierOrdered(storeId, numbers, memo.value)
-      if (answer.ok) {
-        tell(view, '발주 ✓ (직접) · 송장은 나중에 직접 입력하세요.', 'done')
-        view.settled()
-        refreshStore(group)
-      } else tell(view, answer.error.message, 'alert danger')
-      return answer
+      if (!answer.ok) {
+        tell(view, answer.error.message, 'alert danger')
+        return answer
+      }
+      tell(view, '발주 ✓ (직접) · 송장은 나중에 직접 입력하세요.', 'done')
+      view.settled()
+      const failure = warning.isConnected && confirmToo.box.checked ? await confirm() : undefined
+      refreshStore(group)
+      if (failure === undefined) return answer
+      const message = '발주확인은 하지 못했습니다.'
+      tell(view, `${message} ${failure}`, 'alert danger')
+      return { ok: false, error: { code: 'CENTER_CONFIRM', message } }
     },
   }
 }
@@ -44,16 +68,13 @@ export function elsewherePanel(
  * Marks of what was bought elsewhere stay on this computer. When another one buys new orders by itself, it would buy these
  * lines as well, unless they are confirmed.
  */
-async function warningOfSecondPurchase(lines: readonly OrderLine[]): Promise<HTMLElement[]> {
+async function buysElsewhere(lines: readonly OrderLine[]): Promise<boolean> {
   const open = lines.find(({ placingOrderAt }) => !placingOrderAt)
-  if (open === undefined) return []
+  if (open === undefined) return false
   const [lease, settings] = await Promise.all([
     ask(kovela.automation.status()),
     ask(kovela.app.getSettings()),
   ])
   const buysAlone = settings.ok && entryOf(settings.data.autoOrderStores, open.storeId)?.enabled
-  if (!buysAlone || !lease.ok || lease.data.isOwner) return []
-  const text =
-    '자동 발주를 하는 다른 PC는 이 표시를 모릅니다. 같은 주문을 또 발주하지 않도록 발주확인도 바로 하세요.'
-  return [element('p', text, 'alert warning')]
+  return Boolean(buysAlone) && lease.ok && !lease.data.isOwner
 }

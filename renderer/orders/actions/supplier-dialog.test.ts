@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { boughtBefore, pressStep } from '../../testing/pictures/action-pictures'
 import { someBackend } from '../../testing/fake-backend'
-import { alikePreview, done, refused, somePreview } from '../../testing/order-actions'
+import { alikePreview, done, obligingActions, refused, somePreview } from '../../testing/order-actions'
 import type { Screen } from '../../testing/screen'
 import { stage } from '../../testing/test-stage'
 
@@ -80,13 +80,25 @@ test('an order that cannot be bought is marked as bought only by a seller who sa
   expect(screen.calls('actions.markSupplierOrdered')).toHaveLength(1)
 })
 
-test('the seller is warned when another computer would buy what was bought elsewhere', async () => {
+test('what was bought elsewhere is confirmed, too, when another computer would buy it again', async () => {
   const backend = someBackend()
   Object.assign(backend.lease, { owner: false, isOwner: false })
   const screen = await stage.open({ backend })
-  await pressStep(screen, '허생', 'OC 발주')
-  await screen.press('외부에서 직접 발주')
+  const mark = async () => {
+    await pressStep(screen, '허생', 'OC 발주')
+    await screen.press('외부에서 직접 발주')
+    await screen.sees('같은 주문을 또 발주하지 않도록')
+    await screen.press('직접 발주로 표시')
+  }
+  screen.answer({ actions: { confirmMarketOrders: async () => refused('X', '센터 점검 중입니다.') } })
+  await mark()
+  await screen.sees('발주확인은 하지 못했습니다. 센터 점검 중입니다.')
   await screen.sees('같은 주문을 또 발주하지 않도록')
+  await screen.press('닫기')
+  screen.answer({ actions: obligingActions })
+  await mark()
+  await screen.holds(`document.querySelector('dialog[open]') === null`)
+  expect(screen.calls('actions.confirmMarketOrders')).toHaveLength(2)
 })
 
 test('a mark that could not be saved does not become a purchase', async () => {
