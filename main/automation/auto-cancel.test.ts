@@ -387,6 +387,15 @@ test.each<[string, Partial<OrderLine>]>([
   expect([sent, states(), work.notices.length]).toEqual([[], ['manual'], 1])
 })
 
+test('once the buyer has cancelled the other pieces, too, the purchase goes', async () => {
+  const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
+  const line = work.order('1', { quantity: 3, isPartClaim: true, ...GONE, ...boughtAs('OC1') })
+  await autoCancel.run()
+  line.isPartClaim = undefined
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel OC1'], ['done']])
+})
+
 test('the seller hears of a wish to cancel that nobody could answer for hours', async () => {
   const { work, autoCancel, sent } = shop({})
   work.order('1', { ...CANCELLED, ownerclan: { state: 'unknown', linkCount: 0 } })
