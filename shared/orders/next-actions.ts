@@ -12,8 +12,8 @@ export interface LineFlags {
   marketConfirmed: boolean
   supplier: 'ownerclan' | 'other'
   supplierOrdered: boolean
-  /** `manual`: the seller marked the line as ordered. */
-  supplierOrderState?: 'manual' | OwnerclanMatchState
+  /** `manual`: the seller marked the line as ordered. `market`: the marketplace sends it from its own warehouse. */
+  supplierOrderState?: 'manual' | 'market' | OwnerclanMatchState
   /** The supplier has given a tracking number. */
   tracking: boolean
   claim?: 'cancel' | 'return' | 'exchange'
@@ -69,6 +69,7 @@ export const isUnclear = ({ supplierOrderState }: LineFlags): boolean => isUncle
 /** Whether a supplier order exists, or may exist, which a claim makes unnecessary. */
 export const mayBeBought = ({ supplier, supplierOrdered, supplierOrderState: state }: LineFlags): boolean =>
   supplier === 'ownerclan' &&
+  state !== 'market' &&
   (supplierOrdered || state === 'ordered' || state === 'review' || state === 'suspect')
 
 export function nextActions(flags: LineFlags): NextActionPlan {

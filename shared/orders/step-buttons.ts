@@ -76,8 +76,10 @@ const plain = { primary: false, warning: false, danger: false }
 
 const orderName = ({ supplier }: LineFlags) => (supplier === 'ownerclan' ? 'OC 발주' : '발주')
 
-const orderedLabel = (flags: LineFlags) =>
-  flags.supplierOrderState === 'manual' ? '발주 ✓ (직접)' : `${orderName(flags)} ✓`
+function orderedLabel(flags: LineFlags): string {
+  if (flags.supplierOrderState === 'market') return 'N배송 · 발주 불필요'
+  return flags.supplierOrderState === 'manual' ? '발주 ✓ (직접)' : `${orderName(flags)} ✓`
+}
 
 function orderStep(flags: LineFlags, { primary, warnings, steps }: NextActionPlan): StepButton {
   const state = steps.order
@@ -108,7 +110,8 @@ function invoiceStep(flags: LineFlags, { primary, steps }: NextActionPlan): Step
   const action = primary === 'confirm-and-invoice' ? primary : 'register-invoice'
   // The marketplace accepts a tracking number only for a confirmed order.
   const blocked = !flags.marketConfirmed && action === 'register-invoice'
-  const awaited = !flags.tracking && flags.supplier === 'ownerclan' && flags.supplierOrderState !== 'manual'
+  const isOwn = flags.supplierOrderState === 'manual' || flags.supplierOrderState === 'market'
+  const awaited = !flags.tracking && flags.supplier === 'ownerclan' && !isOwn
   return {
     ...step,
     label: action === 'confirm-and-invoice' ? '발주확인+송장' : flags.tracking ? '송장 등록' : '송장 입력',

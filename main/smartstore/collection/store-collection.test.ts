@@ -312,6 +312,14 @@ test('an account that somebody adds again meanwhile takes its other stores along
   expect(accounts.slots.get(camping.storeId)).toBe(again)
 })
 
+test('no order is lost because the center does not tell which ones Naver sends', async () => {
+  const asksForThem = ({ body }: { body: unknown }) =>
+    JSON.stringify(body).includes('"sellerOrderSearchTypes":["ARRIVAL_GUARANTEE"]')
+  setup.center.fail(LIST, { when: asksForThem, body: { errors: [{ message: 'busy' }] } })
+  expect(outcomes(await collect([living]))).toEqual([['ok', undefined, true]])
+  expect(setup.center.calls(LIST).some(asksForThem)).toBe(true)
+})
+
 test('a block ends the visit, and nothing more is sent', async () => {
   // The last check of the login must outlast the visit: none can be made after the block.
   await setup.accounts.listAccountChannels()
