@@ -4,6 +4,7 @@ import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
 import { orderItemKey } from '../../../shared/ownerclan/order-input'
 import type { Store } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
+import { messageOf } from '../../base/errors'
 import type { OwnerclanClient } from '../client'
 import type { OrderedItem } from './duplicates'
 
@@ -97,7 +98,10 @@ export async function orderContext(deps: OrderContextDeps, order: OrderPart): Pr
   if (!ownerclanUserName || !ownerclanPassword) {
     throw new OwnerclanOrderError('OC_CREDENTIAL', '스토어 설정에 오너클랜 아이디·비밀번호를 입력하세요.')
   }
-  await deps.renewSheet?.(storeId, orderNo)
+  await deps.renewSheet?.(storeId, orderNo).catch((cause: unknown) => {
+    // The marketplace can't tell just now, which is no fault of the order.
+    throw new OwnerclanOrderError('OC_BUSY', messageOf(cause), { cause })
+  })
   const sheet = deps.getSheet(storeId, orderNo)
   const blocked = market === 'naver' ? undefined : sheetBlockedReason(sheet, market)
   if (blocked !== undefined) throw refused(blocked)

@@ -102,7 +102,15 @@ export class St11Orders implements OrderSource<Page> {
         products.push(line)
         continue
       }
-      const product = await readProduct(page, prdNo)
+      const product = await readProduct(page, prdNo).catch((error: unknown) => {
+        if (error instanceof St11RequestError && error.status === 404) return undefined
+        throw error
+      })
+      // It was deleted since, and its options keep their codes.
+      if (product === undefined) {
+        products.push(line)
+        continue
+      }
       this.#productsOf(sheet.storeId).set(prdNo, product)
       const productItemManagementCode = st11StockCodeOf(line.option, product)
       products.push({ ...line, productItemManagementCode })
