@@ -1,4 +1,4 @@
-import { findCapability, isMarket, manifests, stopsWork } from '../../shared/diagnostics/capabilities'
+import { findCapability, isMarket, manifests, stoppedBy } from '../../shared/diagnostics/capabilities'
 import type { Automation, ContractMarket } from '../../shared/diagnostics/capability'
 import type { HealthRow, MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
 import { DAY, HOUR, MINUTE } from '../../shared/base/time'
@@ -220,4 +220,6 @@ export function centerCheckDue(state: DiagnosticsState, area: string, kind: Chec
 
 /** Capabilities that only observe are never paused, and neither are those without which everything goes on. */
 export const mayPause = (area: string, operation: string) =>
-  isMarket(area) && findCapability(area, operation)?.mode === 'enforce' && stopsWork(area, operation)
+  isMarket(area) &&
+  findCapability(area, operation)?.mode === 'enforce' &&
+  stoppedBy(area, operation).length > 0

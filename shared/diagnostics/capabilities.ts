@@ -36,14 +36,17 @@ export function findCapability(market: ContractMarket, name: string): Capability
 const NEVER_STOPPED: readonly string[] = ['order-collect', 'inquiries', 'inspection'] satisfies Automation[]
 
 /**
- * Whether some automation stands still while this capability is paused. None does that for the supplier: what fails there is
- * tried again by itself.
+ * The names of the automations that stand still while this capability is paused. None does that for the supplier: what fails
+ * there is tried again by itself.
  */
-export const stopsWork = (market: ContractMarket, name: string): boolean =>
-  market !== 'ownerclan' &&
-  Object.entries(manifests[market].automations).some(
-    ([automation, needed]) => !NEVER_STOPPED.includes(automation) && needed.includes(name),
-  )
+export const stoppedBy = (market: ContractMarket, name: string): string[] =>
+  market === 'ownerclan'
+    ? []
+    : Object.entries(manifests[market].automations).flatMap(([automation, needed]) =>
+        isAutomation(automation) && !NEVER_STOPPED.includes(automation) && needed.includes(name)
+          ? [AUTOMATION_LABELS[automation]]
+          : [],
+      )
 
 /** Returns the Korean name of an operation in the log, if it has one. */
 export function operationLabel(area: string, operation: string): string | undefined {

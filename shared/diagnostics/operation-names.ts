@@ -1,5 +1,5 @@
 import { clockTime } from '../base/time'
-import { areaLabel, manifests, operationLabel } from './capabilities'
+import { areaLabel, isMarket, manifests, operationLabel, stoppedBy } from './capabilities'
 import type { HealthRow, PauseReason } from './log-record'
 
 type Operation = Pick<HealthRow, 'area' | 'operation' | 'lastCode' | 'rest'>
@@ -44,6 +44,13 @@ export interface PauseCopy {
 export const nextTry = ({ rest }: Pick<HealthRow, 'rest'>): string =>
   `${rest?.until === undefined ? '다음 작업 때' : `${clockTime(rest.until)}쯤`} 저절로 다시 시도합니다.`
 
+/** What stands still during the pause. */
+function stoppedWork(row: Operation): string {
+  const names = isMarket(row.area) ? stoppedBy(row.area, row.operation) : []
+  if (names.length === 0) return `${diagnosticName(row)} 작업`
+  return names.length > 3 ? `${names.slice(0, 3).join(', ')} 등의 작업` : `${names.join(', ')} 작업`
+}
+
 /** Prefers the stored reason, because later log entries overwrite the last code. */
 export function diagnosticPauseCopy(row: Operation, reason?: PauseReason): PauseCopy {
   const source = areaLabel(row.area)
@@ -51,11 +58,11 @@ export function diagnosticPauseCopy(row: Operation, reason?: PauseReason): Pause
     return {
       source,
       reason: `데이터 대신 안내 화면만 와서 멈추었습니다. ${nextTry(row)}`,
-      banner: `${source} 점검 중인 것 같습니다 — ${diagnosticName(row)} 자동 처리를 ${nextTry(row)}`,
+      banner: `${source} 점검 중인 것 같습니다 — ${stoppedWork(row)}을 ${nextTry(row)}`,
     }
   }
   const checked = (reason ?? row.lastCode) === 'SELF_CHECK_FAILED'
-  const stopped = `${diagnosticName(row)} 자동 처리를 멈추었습니다. ${nextTry(row)}`
+  const stopped = `${stoppedWork(row)}을 멈추었습니다. ${nextTry(row)}`
   return {
     source,
     reason: `${reasonOf(row.area, checked)} ${nextTry(row)}`,

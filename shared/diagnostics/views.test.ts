@@ -106,7 +106,7 @@ test('operations have names that people know', () => {
 test('the stored reason of a pause outlives later failures', () => {
   const paused = row({ area: 'smartstore', operation: 'auto-order', lastCode: 'TIMEOUT', paused: true })
   expect(diagnosticPauseCopy(paused, 'SELF_CHECK_FAILED').banner).toContain(
-    '네이버 센터 화면 점검에 실패했습니다 — 자동 발주 자동 처리를 멈추었습니다',
+    '네이버 센터 화면 점검에 실패했습니다 — 자동 발주 작업을 멈추었습니다',
   )
   expect(diagnosticPauseCopy(paused).reason).toContain('화면이나 응답 형식이 바뀐 것 같아')
 })

@@ -21,7 +21,7 @@ const orderPage = pageScript<typeof import('../../../in-page/order-page')>(text)
 
 /** The script that reads the store's counters. `readCounts`: also reads the numbers of its products. */
 export function summaryScript(readCounts: boolean): Script<OrderSummary> {
-  // A paused capability isn't read until a person has resumed it.
+  // What has changed lately is left alone for a while.
   const unlessPaused = (capability: string, path: string) =>
     readCounts && !diag.isPaused(`smartstore.${capability}`) ? path : undefined
   return orderPage.call('readSummary', {

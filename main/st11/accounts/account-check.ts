@@ -1,5 +1,6 @@
 import type { Shell } from '../../../platform/shell'
 import { SECOND } from '../../../shared/base/time'
+import { answeredTwice } from '../../market/center/ask-twice'
 import type { AnswerGuard, GuardedRequest } from '../../market/center/answer-guard'
 import { isSuccess, type RawAnswer, readAnswer } from '../../market/center/center-answer'
 import { type MarketGovernor, MarketCooldownError } from '../../market/traffic/market-governor'
@@ -57,7 +58,7 @@ export class AccountCheck {
   }
 
   async #json(slot: AccountSlot, url: string, options: AskOptions): Promise<RawAnswer> {
-    const { status, text } = await this.#fetch(slot, url, options)
+    const { status, text } = await answeredTwice(() => this.#fetch(slot, url, options))
     const answer = readAnswer(status, text)
     this.deps.guard.check(requestFor(url), answer)
     return answer

@@ -5,6 +5,7 @@ import { MINUTE, SECOND } from '../../../shared/base/time'
 import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import type { AnswerGuard } from '../../market/center/answer-guard'
+import { askTwice } from '../../market/center/ask-twice'
 import { isSuccess } from '../../market/center/center-answer'
 import { deadline } from '../../market/center/center-deadline'
 import { LoginStatusError } from '../../market/center/center-work'
@@ -69,7 +70,7 @@ export class St11Page {
    */
   async assertOwnSeller() {
     const { store, inDoubt } = this.deps
-    const { state, message } = await this.call(LOGIN_SELLER).then(
+    const { state, message } = await askTwice(() => this.call(LOGIN_SELLER)).then(
       (data) => classifySt11Seller(200, data, store.sellerNo),
       (error: unknown) => {
         if (error instanceof St11RequestError) return classifySt11Seller(error.status, undefined)

@@ -8,6 +8,7 @@ import { messageOf } from '../../base/errors'
 import type { FileOf } from '../../base/state-file'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { askTwice } from '../../market/center/ask-twice'
 import { CenterSlotLock } from '../../market/center/center-slot-lock'
 import { AccountPages } from '../../market/center/kept-page'
 import { LoggedOutError } from '../../market/traffic/market-governor'
@@ -250,7 +251,7 @@ export class TossAccounts {
     const ask = async () => {
       const askedAt = this.deps.clock.now()
       try {
-        const account = await askAccount(this.deps, slot, options)
+        const account = await askTwice(() => askAccount(this.deps, slot, options))
         this.deps.governor.seemsLoggedIn('toss', slot.slotId)
         return account
       } catch (error) {
