@@ -26,6 +26,7 @@ let board: OrderLine[] = []
 beforeAll(async () => {
   setup = await st11Setup()
   shop = openSt11Shop({
+    registrations: { get: () => undefined, report() {} },
     clock: systemClock,
     http: { download: () => Promise.reject(new Error('not here')) },
     center: setup.center,

@@ -55,6 +55,7 @@ function launch(
     return never()
   }
   const { completions, products } = makeSt11Registration({
+    registrations: { get: () => undefined, report() {} },
     clock: { ...systemClock, sleep: async () => {} },
     file: (name) => join(files, name),
     governor: unpacedGovernor(),

@@ -329,6 +329,29 @@ test('products that were sent before the application ended are found again', asy
   expect(findByCodes).toHaveBeenCalledTimes(2)
 })
 
+test('a product that the center lists late counts as registered', async () => {
+  sent.save(storeId, [{ productId: 'WSENT01', enrichment, sentAt: now }])
+  const failed = ['WSENT01', 'WSENT02'].map((productId) => ({ productId, reason: '등록 확인 불가' }))
+  const result = { registered: [], failed, excluded: [], replaced: 0, enrichPending: 0, unconfirmed: 2 }
+  const counts = { requested: 2, registered: 0, failed: 2, excluded: 0, enrichDone: 0, enrichTotal: 0 }
+  records.begin({
+    storeId,
+    state: 'done',
+    stage: 'uploading',
+    automatic: false,
+    startedAt: 1,
+    ...counts,
+    result,
+  })
+  findByCodes.mockResolvedValueOnce([row(1, { sellerManagementCode: 'QV_WSENT01', status: 'SALE' })])
+  await pass()
+  expect(told.at(-1)).toMatchObject({
+    registered: 1,
+    failed: 1,
+    result: { registered: [{ productId: 'WSENT01' }], failed: [{ productId: 'WSENT02' }], unconfirmed: 1 },
+  })
+})
+
 test('a product gets its texts once it is approved, although the list was empty for a moment', async () => {
   sent.save(storeId, [{ productId: 'WSENT01', enrichment, sentAt: now }])
   const listed = (status: string) => [row(1, { sellerManagementCode: 'QV_WSENT01', status })]

@@ -63,6 +63,7 @@ const open = () => {
     sent: sentProducts({ folder: join(folder, 'sent'), clock }),
     counts: { record },
     catalog,
+    registrations: { get: () => undefined, report() {} },
   })
 }
 

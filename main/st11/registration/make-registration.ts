@@ -12,7 +12,7 @@ import { St11Registration } from './st11-registration'
 export interface RegistrationOptions
   extends Pick<
     MarketContext,
-    'clock' | 'file' | 'governor' | 'getSettings' | 'catalog' | 'pendingProductPreparation'
+    'clock' | 'file' | 'governor' | 'getSettings' | 'catalog' | 'pendingProductPreparation' | 'registrations'
   > {
   center: Pick<St11Center, 'work'>
   /** Instead of what the release says. */

@@ -81,6 +81,7 @@ const open = (
   more: Partial<Parameters<typeof makeSt11Registration>[0]> = {},
 ) => {
   const { products: opened, completions } = makeSt11Registration({
+    registrations: { get: () => undefined, report() {} },
     clock: { ...fakeTimers, now: () => now, sleep: async () => {} },
     file: (name) => join(folder, name),
     governor: Object.assign(Object.create(setup.governor), { yieldUnit }),

@@ -216,6 +216,16 @@ test('a product that the seller deletes while it gets another category is not re
   expect([there(), followed(), tracked.blocked(storeId)]).toEqual([[], [], []])
 })
 
+test('a product that the seller deletes while its new category is chosen is not registered again', async () => {
+  const product = await registered([refused('카테고리가 맞지 않습니다')])
+  parts.api.answer = () => {
+    setup.products.forget(merchantId, product.id)
+    return { categoryId: POT }
+  }
+  await pass()
+  expect([there(), followed(), tracked.pending(storeId)]).toEqual([[], [], []])
+})
+
 test.each([
   ['not sent again when Toss had accepted it', 0],
   ['sent again when it may never have arrived', 1],
