@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { standInSmartstore } from '..'
 import { hanaNaver } from '../../seed'
 import { INIT, likeAPage, testCaller } from '../test-caller'
@@ -75,6 +75,8 @@ test('saves a form whole, counts its stock, and refuses what the edit screen wou
 })
 
 test('changes many products in one job, one job at a time', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const one = products.add(accountId, { code: 'QV_WAAAAA3', name: '선반', price: 9000 })
   const kept = products.add(
     accountId,
@@ -94,7 +96,8 @@ test('changes many products in one job, one job at a time', async () => {
   expect(await remove()).toEqual({ data: { status: 'STARTED' } })
   expect(await remove()).toEqual({ data: { status: 'ALREADY_PROGRESS' } })
   expect(await progress()).toMatchObject({ completed: false })
-  await expect.poll(progress).toMatchObject({
+  vi.advanceTimersByTime(100)
+  expect(await progress()).toMatchObject({
     completed: true,
     productBulkUpdateResultVO: {
       successIds: [one.id],
