@@ -73,9 +73,10 @@ export class Creation {
     }
     for (const wait of LOOKS_MS) {
       await this.deps.clock.sleep(wait)
-      const created = (await list()).find(({ id }) => !before.has(id))
-      if (created === undefined) continue
-      const id = Number(created.id)
+      // The first list may have lacked old ones.
+      const created = (await list()).filter((row) => !before.has(row.id))
+      const id = Math.max(0, ...created.map((row) => Number(row.id) || 0))
+      if (id === 0) continue
       this.#made.unshift(`${name} #${id}`)
       this.#log({ level: 'info', code: CREATED[name], message: `${name} 생성 완료 (#${id})` })
       return id
