@@ -71,7 +71,7 @@ test('a paused feature comes first, with the reason why it was paused', async ()
     {
       key: 'toss.orders',
       pauseReason: 'SELF_CHECK_FAILED',
-      reason: '센터 화면 점검에 실패해 멈추었습니다.',
+      reason: '센터 화면 점검에 실패해 멈추었습니다. 다음 작업 때 저절로 다시 시도합니다.',
       guide: { title: '센터 화면 점검 실패 — 자동 처리 멈춤' },
     },
   ])
