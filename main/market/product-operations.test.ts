@@ -47,6 +47,20 @@ test('changes that persons ask for follow the present one, one after another, an
   endDeletion()
 })
 
+test('a change that a person asks for waits for the present product of a registration that lends the others', async () => {
+  let end = operations.beginCenterProductOperation('one', 'register')
+  await expect(operations.beginInTurn('one', 'stock', '가격 변경')).rejects.toThrow('가격 변경할 수 없습니다')
+  const endSteps = operations.registerInSteps('one')
+  const change = operations.beginInTurn('one', 'stock')
+  end()
+  const endChange = await change
+  const next = operations.beginInTurn('one', 'register')
+  endChange()
+  end = await next
+  endSteps()
+  end()
+})
+
 test('a registration that waits between two products still counts as one', () => {
   const end = operations.beginCenterProductOperation('one', 'register')
   operations.markCenterRegisterGap('one', true)

@@ -14,7 +14,10 @@ interface InspectionTickDeps {
   /** Work on products of any store is under way. */
   isCenterBusy: () => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
-  productOperations: Pick<ProductOperations, 'beginCenterProductOperation' | 'beginInTurn'>
+  productOperations: Pick<
+    ProductOperations,
+    'beginCenterProductOperation' | 'beginInTurn' | 'registerInSteps'
+  >
   /** Whether anything of the store is followed. */
   isFollowing: (storeId: string) => boolean
   pass: (storeId: string, idle: (until?: number) => Promise<void>) => Promise<void>
@@ -31,6 +34,7 @@ export function inspectionTick(deps: InspectionTickDeps) {
     if ((await deps.checkStatus(storeId)).state !== 'logged-in' || !isFree(storeId)) return
     const { clock, productOperations, runTasks, pass } = deps
     let end = productOperations.beginCenterProductOperation(storeId, 'register')
+    const endSteps = productOperations.registerInSteps(storeId)
     const idle = async (until = 0) => {
       end()
       await runTasks(storeId)
@@ -41,6 +45,7 @@ export function inspectionTick(deps: InspectionTickDeps) {
       await pass(storeId, idle)
       diag.touch('toss', 'inspection')
     } finally {
+      endSteps()
       end()
     }
   }
