@@ -72,6 +72,19 @@ test('Escape closes the topmost dialog only, and none while it works or must sta
   expect(await isOpen()).toBe(false)
 })
 
+test('a double click decides the topmost dialog only', async () => {
+  await run(orderDialog())
+  await run(
+    `const top = ui.modal('판매가 변경'); top.submit('실행', () => { did.push('change'); top.close() })`,
+  )
+  await screen.press('실행')
+  await screen.misses('판매가 변경')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await screen.press('OC 발주')
+  expect(await did()).toEqual(['change'])
+  await expect.poll(async () => (await screen.press('OC 발주'), did())).toEqual(['change', 'order'])
+})
+
 test('a text that is selected out over the edge does not close the dialog; a click outside does', async () => {
   await run(orderDialog())
   const box = await (await screen.page.$('dialog input'))?.boundingBox()

@@ -2,6 +2,8 @@ import type { IpcResult } from '../../../shared/bridge-contract'
 import { ask } from '../bridge'
 import { onVeilClick, openDialog } from './dialogs'
 import { button, element } from '../elements'
+import { COVER_CLOSED } from '../hooks'
+import { SETTLE_MS } from '../settle'
 import { toast } from './toast'
 import { topDialog } from './top-dialog'
 
@@ -83,7 +85,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
   footer.append(auxiliary, buttons)
   dialog.append(heading, scroll, footer)
 
-  const settledAt = performance.now() + (options.settleMs ?? 0)
+  let settledAt = performance.now() + (options.settleMs ?? 0)
   let busy = false
   const lock = (locked: boolean) => {
     busy = locked
@@ -116,9 +118,15 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
       }
     }
   }
+  /** The second click of a double click must not decide what lay beneath the dialog that the first has closed. */
+  const onUncovered = () => {
+    if (topDialog() === dialog) settledAt = performance.now() + SETTLE_MS
+  }
   addEventListener('keydown', onKey, true)
+  addEventListener(COVER_CLOSED, onUncovered)
   dialog.addEventListener('close', () => {
     removeEventListener('keydown', onKey, true)
+    removeEventListener(COVER_CLOSED, onUncovered)
     dialog.remove()
   })
   dialog.addEventListener('cancel', (event) => {
