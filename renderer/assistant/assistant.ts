@@ -4,6 +4,7 @@ import { AGENT_SETUP } from '../../shared/agent/agent-setup'
 import type { Home, HomePart } from '../frame/home-parts'
 import { openErrorReport } from '../support/report-dialog'
 import { ask } from '../ui/bridge'
+import { whenFocusIsCovered } from '../ui/covered-focus'
 import { button, element } from '../ui/elements'
 import { COVER_CLOSED } from '../ui/hooks'
 import { Agents } from './agents'
@@ -202,6 +203,7 @@ export function assistant(home: Home): HomePart {
   const questions = new Map<string, ReturnType<typeof askToWrite>>()
   const ends = [
     () => removeEventListener('focus', onFocus),
+    whenFocusIsCovered(drawer, () => show(false)),
     kovela.agent.onEvent((event) => {
       if (isCurrent()) conversations[event.agentId].take(event)
     }),

@@ -6,6 +6,7 @@ import type { UpdateState } from '../../shared/notices/update-state'
 import type { LocalTask } from '../../shared/tasks/task-record'
 import type { Home, HomePart } from '../frame/home-parts'
 import { ask } from '../ui/bridge'
+import { whenFocusIsCovered } from '../ui/covered-focus'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'
@@ -247,21 +248,12 @@ export function notificationCentre(home: Home): HomePart {
     else show(false)
   }
   document.addEventListener('keydown', closeByEscape, true)
-  /** Closes the drawer when the keyboard focus reaches a control beneath it. */
-  const giveWayToKeys = ({ target }: KeyboardEvent) => {
-    if (!isOpen || isDialogOpen() || !(target instanceof Element) || drawer.contains(target)) return
-    // No control has the focus: these keys scroll, copy text or zoom.
-    if (target.matches('body, .page-panel')) return
-    const { left, top, width, height } = target.getBoundingClientRect()
-    if (drawer.contains(document.elementFromPoint(left + width / 2, top + height / 2))) show(false)
-  }
-  document.addEventListener('keyup', giveWayToKeys)
   addEventListener(COVER_CLOSED, offerSteps)
   const ends = [
     steps.stop,
     () => removeEventListener(COVER_CLOSED, offerSteps),
     () => document.removeEventListener('pointerdown', closeFromOutside),
-    () => document.removeEventListener('keyup', giveWayToKeys),
+    whenFocusIsCovered(drawer, () => show(false)),
     () => document.removeEventListener('keydown', closeByEscape, true),
     follow({
       listen: kovela.notifications.onUpdated,
