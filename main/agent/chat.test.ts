@@ -53,6 +53,7 @@ function someChat() {
   const server = new KovelaMcpHttpServer({
     source,
     confirmWrite: confirmations.confirmWrite,
+    stopped: (changed) => chat.tellChanged(changed),
     governor: { detached: (work) => work(), asUser: (work) => work() },
   })
   const detection = new AgentDetection({
@@ -63,7 +64,7 @@ function someChat() {
   })
   const openSetup = vi.fn(async () => {})
   const chatServer = new ChatServer({ server, newToken, folder: join(folder, 'agent') })
-  const chat = new AgentChat({
+  const chat: AgentChat = new AgentChat({
     clock,
     programs,
     detectAgents: detection.detectAgents,
@@ -170,7 +171,7 @@ test.skipIf(process.platform === 'win32')('only a yes of the seller reaches the 
 test.skipIf(process.platform === 'win32').each<AgentId>(['claude', 'codex'])(
   'after a stop of %s nothing more is changed, whatever was approved',
   async (agent) => {
-    const { chat, ask, asked, withdrawn, confirmations } = room
+    const { chat, ask, asked, events, withdrawn, confirmations } = room
     const items = ['W000001', 'W000002', 'W000003'].map((productCode) => ({ productCode }))
     const answer = ask(agent, `set_soldout ${JSON.stringify({ store: 'n1', items })}`)
     await until(() => asked.length > 0)
@@ -184,6 +185,7 @@ test.skipIf(process.platform === 'win32').each<AgentId>(['claude', 'codex'])(
     goOn()
     await new Promise((resolve) => setTimeout(resolve, 200))
     expect(written.splice(0)).toEqual(['W000001'])
+    expect(events.at(-1)).toMatchObject({ kind: 'note', text: '중지하기 전에 상품 1개를 바꿨습니다.' })
 
     const unanswered = ask(agent, `set_soldout ${JSON.stringify({ store: 'n1', items })}`)
     await until(() => asked.length > 1)

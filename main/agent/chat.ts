@@ -54,6 +54,9 @@ export class AgentChat {
   /** What a page that opens later shows. */
   readonly #conversations = new Map<string, AgentConversation>()
 
+  /** The answer that the seller has stopped last. */
+  #stopped: Turn | undefined
+
   constructor(private readonly deps: ChatDeps) {}
 
   readonly handlers = {
@@ -69,6 +72,16 @@ export class AgentChat {
     cancel: (agentId) => this.#cancel(agentId),
     reset: (agentId) => this.#reset(agentId),
   } satisfies Omit<Handlers['agent'], 'confirmReply'>
+
+  /** A change that was under way at the stop has ended. */
+  readonly tellChanged = (products: number) => {
+    const turn = this.#stopped
+    const text =
+      products === 0
+        ? '중지하기 전에 바꾼 상품은 없습니다.'
+        : `중지하기 전에 상품 ${products}개를 바꿨습니다.`
+    if (turn !== undefined) this.#tell(turn, { kind: 'note', text })
+  }
 
   /** Ends all answers, and forgets all conversations. */
   readonly resetAll = () => {
@@ -223,6 +236,7 @@ export class AgentChat {
     const turn = this.#turns.get(agentId)
     if (turn === undefined || turn.isCancelled) return
     turn.isCancelled = true
+    this.#stopped = turn
     turn.cancel()
   }
 
@@ -232,6 +246,7 @@ export class AgentChat {
     this.#conversations.delete(agentId)
     // The next question need not wait for an agent that is slow to stop.
     this.#turns.delete(agentId)
+    if (this.#stopped?.agentId === agentId) this.#stopped = undefined
   }
 }
 

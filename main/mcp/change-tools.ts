@@ -116,8 +116,8 @@ interface Changing<Change, Result> {
 }
 
 /** Makes the changes, one after another, once the seller has approved all of them. A change without a code is none. */
-async function carryOut<Change extends { code?: string }, Result>(
-  { source, confirmWrite, isStopped }: ToolCall,
+async function carryOut<Change extends { code?: string }, Result extends { state: string }>(
+  { source, confirmWrite, isStopped, stopped }: ToolCall,
   changes: readonly Change[],
   { question, declined, make }: Changing<Change, Result>,
 ): Promise<Result[]> {
@@ -134,6 +134,7 @@ async function carryOut<Change extends { code?: string }, Result>(
     // A store takes one change at a time.
     results.push(await make(change, products.get(change.code ?? '')))
   }
+  if (question && isStopped()) stopped?.(results.filter(({ state }) => state === 'applied').length)
   return results
 }
 

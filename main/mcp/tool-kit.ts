@@ -14,6 +14,8 @@ export interface ToolUse {
    * waits for the change any more.
    */
   confirmWrite?: (request: WriteRequest, gone?: AbortSignal) => Promise<boolean>
+  /** The seller has stopped an approved change. Told when it has ended: how many products were changed by then. */
+  stopped?: (changed: number) => void
   /** The program may do nothing more: the seller has signed out, ended the connection or given it a new token. */
   isEnded?: () => boolean
 }
@@ -52,7 +54,7 @@ export function tool<Arguments extends z.ZodRawShape>(description: ToolDescripti
   return {
     name,
     addTo(server, use) {
-      const { source, confirmWrite, isEnded = () => false } = use
+      const { source, confirmWrite, stopped, isEnded = () => false } = use
       const answer = async (
         given: z.output<typeof inputSchema>,
         { mcpReq: { signal } }: ServerContext,
@@ -61,6 +63,7 @@ export function tool<Arguments extends z.ZodRawShape>(description: ToolDescripti
         const call: ToolCall = {
           source,
           ...(confirmWrite && { confirmWrite: (request) => confirmWrite(request, signal) }),
+          ...(stopped && { stopped }),
           isStopped: () => isEnded() || (confirmWrite !== undefined && signal.aborted),
         }
         try {

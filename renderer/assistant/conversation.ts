@@ -84,7 +84,8 @@ export class Conversation {
       this.#early.push(event)
       return
     }
-    if (event.turnId !== this.#turnId) return
+    // A note comes after the end of its turn.
+    if (event.turnId !== this.#turnId && event.kind !== 'note') return
     this.#show(event)
     this.options.changed()
   }
@@ -109,6 +110,11 @@ export class Conversation {
         break
       case 'tool':
         this.#showTool(news)
+        break
+      case 'note':
+        // Further text stands below.
+        this.#answer = undefined
+        this.#add('tool', news.text)
         break
       case 'done':
         this.#endTurn()

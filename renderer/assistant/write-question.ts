@@ -1,14 +1,13 @@
 import type { AgentConfirmRequest } from '../../shared/agent/agent-record'
 import { modal } from '../ui/dialogs/work-dialog'
 import { element } from '../ui/elements'
-
-/** The dialog opens by itself: the Enter that ends the seller's next question must not press anything. */
-const SETTLE_MS = 700
+import { SETTLE_MS } from '../ui/settle'
 
 /** Asks the seller before an agent changes or sends something. */
 export function askToWrite(request: AgentConfirmRequest) {
   const { requestId, tool, title, lines, warning, detail } = request
   const isReport = tool === 'submit_error_report'
+  // It opens by itself: the Enter that ends the seller's next question must not press anything.
   const view = modal(title, { persistent: true, settleMs: SETTLE_MS })
   const list = element('ul', undefined, 'bullets')
   list.append(...lines.map((line) => element('li', line)))
@@ -56,12 +55,11 @@ export function askToWrite(request: AgentConfirmRequest) {
 }
 
 function wholeText(text: string) {
-  const kilobytes = Math.max(1, Math.ceil(new TextEncoder().encode(text).length / 1024))
   const made = element('details')
   const content = element('pre', text, 'text-preview code scroll')
   content.tabIndex = 0
   content.role = 'region'
   content.ariaLabel = '전송 내용 전체'
-  made.append(element('summary', `실제 전송 내용 전체 보기 (${kilobytes}KB)`), content)
+  made.append(element('summary', '실제 전송 내용 전체 보기'), content)
   return made
 }

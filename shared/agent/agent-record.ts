@@ -30,6 +30,8 @@ export type AgentNews =
     }
   | { kind: 'done' }
   | { kind: 'error'; message: string }
+  /** Of a turn that has ended. */
+  | { kind: 'note'; text: string }
 
 /** The first ones may come before the answer to `agent.send`. */
 export type AgentEvent = { turnId: string; agentId: AgentId } & AgentNews

@@ -38,6 +38,7 @@ export function openAgent(
     source,
     governor,
     confirmWrite: confirmations.confirmWrite,
+    stopped: (changed) => chat.tellChanged(changed),
   })
   const detection = new AgentDetection({ programs, platform, home: homedir(), environment: process.env })
   const terminal = {
@@ -45,7 +46,7 @@ export function openAgent(
     folder: join(tmpdir(), 'kovela-agent-setup'),
     runInTerminal: (script: string) => shell.runInTerminal(script),
   }
-  const chat = new AgentChat({
+  const chat: AgentChat = new AgentChat({
     clock,
     programs,
     detectAgents: detection.detectAgents,

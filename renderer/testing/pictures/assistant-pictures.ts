@@ -101,7 +101,7 @@ export const assistantPictures: Picture[] = [
         warning:
           '아래는 코벨라에 보낼 실제 내용입니다. AI 1차 분석은 사용자 설명과 따로 확인 전 추정으로 표시됩니다.',
       })
-      await screen.press('실제 전송 내용 전체 보기 (1KB)')
+      await screen.press('실제 전송 내용 전체 보기')
     },
   },
   {
