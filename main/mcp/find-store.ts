@@ -1,4 +1,4 @@
-import { looseTitle } from '../../shared/stores/stores'
+import { isCalled, looseTitle } from '../../shared/stores/stores'
 import type { McpDataSource, ProductStore } from './data-source'
 
 type NamedStore = Pick<ProductStore, 'storeId' | 'title'> & Partial<ProductStore>
@@ -18,7 +18,7 @@ function theStore<Store extends NamedStore>(
 ): Store {
   const byId = stores.find(({ storeId }) => storeId === key.trim())
   if (byId) return byId
-  const [found, ...others] = stores.filter(({ title }) => looseTitle(title) === looseTitle(key))
+  const [found, ...others] = stores.filter((store) => isCalled(store, key))
   if (found === undefined) throw new Error(unknown)
   if (others.length > 0) {
     const named = describeStores([found, ...others])
@@ -44,7 +44,12 @@ export function collectedStoreId({ orders, storeMeta }: McpDataSource, key: stri
   if (id === '' || stores.length === 0 || storeMeta(id).marketplaceType !== undefined) return id
   // After the start the stores come one after another.
   const notYet = `'${key}' 스토어는 아직 수집하지 않았습니다. 잠시 후 다시 조회하세요.`
-  return theStore(stores, key, collectedAt === undefined ? notYet : undefined).storeId
+  const named = stores.map((store) => ({
+    storeId: store.storeId,
+    title: store.title,
+    marketplace: storeMeta(store.storeId).marketplaceType,
+  }))
+  return theStore(named, key, collectedAt === undefined ? notYet : undefined).storeId
 }
 
 /** Reading harms nothing, so a name may mean several stores. */
@@ -52,7 +57,7 @@ export async function tossStores({ productStores }: McpDataSource, key = ''): Pr
   const stores = (await productStores()).filter(({ marketplace }) => marketplace === 'toss')
   const wanted = looseTitle(key)
   const found = stores.filter(
-    ({ storeId, title }) => wanted === '' || storeId === key.trim() || looseTitle(title) === wanted,
+    (store) => wanted === '' || store.storeId === key.trim() || isCalled(store, key),
   )
   if (found.length > 0) return found
   if (stores.length === 0) throw new Error('앱에서 관리하는 토스 스토어가 없습니다.')

@@ -212,7 +212,9 @@ export const readTools: Tool[] = [
 
 /** Nobody may take the sum for all that the seller has sold. */
 const st11Stores = ({ orders, storeMeta }: McpDataSource) =>
-  orders().stores.filter(({ storeId }) => storeMeta(storeId).marketplaceType === 'st11')
+  orders()
+    .stores.filter(({ storeId }) => storeMeta(storeId).marketplaceType === 'st11')
+    .map(({ storeId, title }) => ({ storeId, title, marketplace: 'st11' as const }))
 
 const NO_ST11_SALES = '11번가 매출은 조회할 수 없습니다. 판매자센터에서 확인하세요.'
 

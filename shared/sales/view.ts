@@ -1,6 +1,7 @@
+import type { MarketplaceType } from '../market/marketplace'
 import { type SalesFigures, sumFigures } from './figures'
 import type { SalesPeriod } from './period'
-import { looseTitle } from '../stores/stores'
+import { isCalled, looseTitle } from '../stores/stores'
 
 export interface SalesStore {
   storeId: string
@@ -29,15 +30,14 @@ export interface SalesView {
 }
 
 /** Returns the stores that a text means: by id, by the whole title, or by a part of it. All without a text. */
-export function selectSalesStores<Store extends Pick<SalesStore, 'storeId' | 'title'>>(
-  stores: readonly Store[],
-  store = '',
-): Store[] {
+export function selectSalesStores<
+  Store extends Pick<SalesStore, 'storeId' | 'title'> & { marketplace?: MarketplaceType },
+>(stores: readonly Store[], store = ''): Store[] {
   const wanted = looseTitle(store)
   if (wanted === '') return [...stores]
   const tests: ((one: Store) => boolean)[] = [
     ({ storeId }) => storeId === store.trim(),
-    ({ title }) => looseTitle(title) === wanted,
+    (one) => isCalled(one, store),
     ({ title }) => looseTitle(title).includes(wanted),
   ]
   return tests.map((test) => stores.filter(test)).find((found) => found.length > 0) ?? []

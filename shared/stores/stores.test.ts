@@ -7,6 +7,7 @@ import {
   clampMargin,
   clampRotateCount,
   filterPreConvertedOrders,
+  isCalled,
   mergeConvertedSettings,
   missingOperatingInfo,
   preAddNoticeDismissed,
@@ -124,4 +125,15 @@ test('stores of the same name are told apart by their marketplace', () => {
     '새롬 상회 · 토스쇼핑',
     '도리네',
   ])
+})
+
+test.each([
+  ['하나생활 마켓', true],
+  ['하나생활마켓·토스쇼핑', true],
+  ['하나생활 마켓 · 11번가', false],
+  ['토스쇼핑', false],
+])('a store whose title may name its marketplace is called "%s": %s', (name, expected) => {
+  for (const title of ['하나생활 마켓', '하나생활 마켓 · 토스쇼핑']) {
+    expect(isCalled({ title, marketplace: 'toss' }, name)).toBe(expected)
+  }
 })

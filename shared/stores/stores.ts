@@ -163,3 +163,17 @@ export function distinctTitles<Of extends Pick<Store, 'title' | 'marketplaceType
     return isAlone ? title : `${title} · ${namesOf(marketOf(store)).name}`
   }
 }
+
+/**
+ * Whether somebody means this store. Where stores have the same name, its title may already end with the marketplace; it
+ * is known with and without it.
+ */
+export function isCalled(
+  { title, marketplace }: { title: string; marketplace?: MarketplaceType },
+  name: string,
+): boolean {
+  const market = marketplace === undefined ? '' : looseTitle(` · ${namesOf(marketplace).name}`)
+  const full = looseTitle(title)
+  const plain = market !== '' && full.endsWith(market) ? full.slice(0, -market.length) : full
+  return [plain, plain + market].includes(looseTitle(name))
+}
