@@ -286,12 +286,12 @@ test.skipIf(process.platform === 'win32')('leads to a terminal until the agent c
   agents.change('codex', { loggedIn: false })
   expect(await chat.handlers.setup('codex')).toEqual({ mode: 'login' })
   expect(openSetup.mock.calls).toEqual([['codex', 'login']])
-  await expect(chat.handlers.send('codex', '안녕')).rejects.toThrow('codex login 으로')
+  await expect(chat.handlers.send('codex', '안녕')).rejects.toThrow('codex login으로')
   agents.change('codex', {})
   await chat.handlers.send('codex', 'say 안녕')
   vi.stubEnv('SHELL', '/bin/false')
   expect(await chat.handlers.setup('claude')).toEqual({ mode: 'install' })
-  await expect(chat.handlers.send('claude', '안녕')).rejects.toThrow('Claude Code 가 설치되어 있지 않습니다.')
+  await expect(chat.handlers.send('claude', '안녕')).rejects.toThrow('Claude Code가 설치되어 있지 않습니다.')
 })
 
 test('the file for Claude Code is written again when it is gone, with the same server', async () => {

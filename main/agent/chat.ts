@@ -260,8 +260,8 @@ function knownId(agentId: string): AgentId {
 
 /** Throws what the seller must do before the agent can answer. */
 function pathOf({ label, path, loggedIn, message }: AgentInstall): string {
-  if (path === undefined) throw new Error(`${label} 가 설치되어 있지 않습니다.`)
-  if (!loggedIn) throw new Error(message ?? `${label} 에 로그인한 뒤 다시 열어 주세요.`)
+  if (path === undefined) throw new Error(`${label}가 설치되어 있지 않습니다.`)
+  if (!loggedIn) throw new Error(message ?? `${label}에 로그인한 뒤 다시 열어 주세요.`)
   return path
 }
 

@@ -39,7 +39,7 @@ test.each<[string, Record<string, ProgramResult>, object, object]>([
   [
     'nobody is logged in',
     { 'claude auth': said('{"loggedIn":"yes"}'), 'codex login': said('Logged in', 1) },
-    { loggedIn: false, message: expect.stringContaining('claude 를 한 번 실행해') },
+    { loggedIn: false, message: expect.stringContaining('claude를 한 번 실행해') },
     { loggedIn: false, message: expect.stringContaining('codex login') },
   ],
   [

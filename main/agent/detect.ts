@@ -32,7 +32,7 @@ const agents: Readonly<Record<AgentId, Agent>> = {
     version: (words) => words[0],
     loginArguments: ['auth', 'status'],
     isLoggedIn: ({ output }) => recordOf(jsonIn(output)).loggedIn === true,
-    howToLogIn: '터미널에서 claude 를 한 번 실행해 로그인한 뒤 다시 열어 주세요.',
+    howToLogIn: '터미널에서 claude를 한 번 실행해 로그인한 뒤 다시 열어 주세요.',
   },
   codex: {
     places: {
@@ -51,7 +51,7 @@ const agents: Readonly<Record<AgentId, Agent>> = {
     version: (words) => words.at(-1),
     loginArguments: ['login', 'status'],
     isLoggedIn: ({ code }) => code === 0,
-    howToLogIn: '터미널에서 codex login 으로 ChatGPT 계정에 로그인한 뒤 다시 열어 주세요.',
+    howToLogIn: '터미널에서 codex login으로 ChatGPT 계정에 로그인한 뒤 다시 열어 주세요.',
   },
 }
 

@@ -32,7 +32,7 @@ function macScript(id: AgentId, mode: Mode): string {
       '}',
       'if ! install; then',
       `  echo; echo "${FAILED}"`,
-      '  read -r -p "Enter 를 누르면 끝납니다." _; exit 1',
+      '  read -r -p "Enter를 누르면 끝납니다." _; exit 1',
       'fi',
     ],
     login: [`echo "코벨라 — ${label} 로그인"; echo "${KEEP_OPEN}"`],
@@ -46,7 +46,7 @@ function macScript(id: AgentId, mode: Mode): string {
     `echo; echo "${loginNote(account)}"`,
     login,
     `echo; echo "${DONE}"`,
-    'read -r -p "Enter 를 누르면 끝납니다." _',
+    'read -r -p "Enter를 누르면 끝납니다." _',
   ]
   return `${lines.join('\n')}\n`
 }
@@ -80,7 +80,7 @@ function windowsScript(id: AgentId, mode: Mode): string {
       'if (-not $installed) {',
       '  Write-Host',
       `  Write-Host '${FAILED}' -ForegroundColor Red`,
-      "  Read-Host 'Enter 를 누르면 끝납니다'",
+      "  Read-Host 'Enter를 누르면 끝납니다'",
       '  exit 1',
       '}',
     ],
@@ -93,7 +93,7 @@ function windowsScript(id: AgentId, mode: Mode): string {
     login,
     'Write-Host',
     `Write-Host '${DONE}'`,
-    "Read-Host 'Enter 를 누르면 끝납니다'",
+    "Read-Host 'Enter를 누르면 끝납니다'",
   ]
   return `${lines.join('\r\n')}\r\n`
 }

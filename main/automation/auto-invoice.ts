@@ -143,7 +143,7 @@ export class AutoInvoice {
       news: this.#news,
       operation: 'auto-invoice',
       title: (orders) => `자동 등록하지 못한 송장 ${orders}건 · 직접 확인 필요`,
-      body: '마켓에 송장을 등록할 수 없습니다. 주문 처리 현황에서 확인하세요',
+      body: '마켓에 송장을 등록할 수 없습니다. 주문관리에서 확인하세요',
     })
     this.#unlisted = new LongWaits({
       ...deps,

@@ -47,7 +47,7 @@ export function assistant(home: Home): HomePart {
 
   const chip = button('', () => show(!isOpen))
   chip.className = 'quiet'
-  chip.title = 'Claude Code 또는 Codex 로 코벨라 기능을 대화로 씁니다'
+  chip.title = 'Claude Code 또는 Codex로 코벨라 기능을 대화로 씁니다'
   chip.ariaLabel = 'AI 도우미 (베타)'
   chip.append('AI 도우미', beta())
 

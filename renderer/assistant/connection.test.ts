@@ -56,7 +56,7 @@ test('nothing is said to be copied when it was not', async () => {
 
 test('the switch tells what has become of the server, and goes back when it could not be saved', async () => {
   const screen = await openCard(false)
-  screen.backend.assistant.serverError = '포트 47321 을 다른 프로그램이 쓰고 있습니다.'
+  screen.backend.assistant.serverError = '포트 47321을 다른 프로그램이 쓰고 있습니다.'
   await screen.press('AI 연결 사용')
   await screen.sees('연결을 열지 못했습니다: 포트 47321')
   expect(screen.calls('app.setSettings')).toEqual([[{ mcpEnabled: true }]])

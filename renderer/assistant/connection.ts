@@ -15,9 +15,9 @@ const SAID_MS = 2000
 const PORTS = [1024, 65_535] as const
 
 const NOT_PERSISTENT =
-  '이 PC 에서 토큰을 안전하게 저장할 수 없어 코벨라를 다시 실행하면 토큰이 바뀝니다. 그때마다 AI 쪽 설정을 다시 해야 합니다.'
+  '이 PC에서 토큰을 안전하게 저장할 수 없어 코벨라를 다시 실행하면 토큰이 바뀝니다. 그때마다 AI 쪽 설정을 다시 해야 합니다.'
 const REGENERATE =
-  '토큰을 재발급하면 지금 연결된 AI 는 더 이상 접속할 수 없습니다. AI 쪽 설정을 다시 해야 합니다. 계속할까요?'
+  '토큰을 재발급하면 지금 연결된 AI는 더 이상 접속할 수 없습니다. AI 쪽 설정을 다시 해야 합니다. 계속할까요?'
 
 /** Lets the seller connect AI programs of this computer, and tells what they can be asked. */
 export function aiConnection({ settings, saveSettings, isCurrent }: Home): SettingsPart {
@@ -84,7 +84,7 @@ export function aiConnection({ settings, saveSettings, isCurrent }: Home): Setti
 
   function showStatus({ enabled, running, error, tokenPersistent }: McpStatus) {
     warning.hidden = tokenPersistent
-    if (!enabled) tell('muted', '꺼져 있어요 — 오른쪽 스위치를 켜면 AI 가 접속할 수 있어요.')
+    if (!enabled) tell('muted', '꺼져 있어요 — 오른쪽 스위치를 켜면 AI가 접속할 수 있어요.')
     else if (running) tell('success', '✓ AI 연결 가능')
     else if (error) tell('error', `연결을 열지 못했습니다: ${error}`)
     else tell('muted', '여는 중…')
@@ -194,7 +194,7 @@ export function aiConnection({ settings, saveSettings, isCurrent }: Home): Setti
 
   const control = element('span', undefined, 'button-row muted')
   control.append(toggleState, toggle)
-  const about = '평소 쓰는 AI 에게 코벨라 현황을 말로 물어볼 수 있어요.'
+  const about = '평소 쓰는 AI에게 코벨라 현황을 말로 물어볼 수 있어요.'
   const head = settingRow('AI 연결 (MCP)', [about], control, 'label')
 
   const copyPrompt = button('프롬프트 복사', async () => {
@@ -228,7 +228,7 @@ export function aiConnection({ settings, saveSettings, isCurrent }: Home): Setti
       '간단하게 연결하기',
       element(
         'p',
-        '아래 문장을 복사해 Claude Code·Codex·Hermes 같은 AI 에 붙여넣으면, AI 가 알아서 연결해요.',
+        '아래 문장을 복사해 Claude Code·Codex·Hermes 같은 AI에 붙여넣으면, AI가 알아서 연결해요.',
         'muted',
       ),
       prompt,
@@ -264,11 +264,7 @@ export function aiConnection({ settings, saveSettings, isCurrent }: Home): Setti
         'muted',
       ),
     ),
-    element(
-      'p',
-      'AI 에서 코벨라를 쓰려면 코벨라가 실행 중(트레이 포함)이고 로그인되어 있어야 해요.',
-      'muted',
-    ),
+    element('p', 'AI에서 코벨라를 쓰려면 코벨라가 실행 중(트레이 포함)이고 로그인되어 있어야 해요.', 'muted'),
     part('이렇게 물어보세요', element('p', '예시 문장 그대로가 아니어도 괜찮아요.', 'muted'), examples()),
     more(),
   )

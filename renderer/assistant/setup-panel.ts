@@ -143,7 +143,7 @@ export function setupPanel(agents: Agents, isCurrent: () => boolean) {
       panel.append(
         element(
           'p',
-          'AI 도우미는 이 PC에 설치한 Claude Code 나 Codex 로 대화합니다. 둘 중 하나만 준비하면 됩니다.',
+          'AI 도우미는 이 PC에 설치한 Claude Code나 Codex로 대화합니다. 둘 중 하나만 준비하면 됩니다.',
           'muted',
         ),
         steps(id),
@@ -166,7 +166,7 @@ function commands(id: AgentId) {
   content.append(
     element(
       'p',
-      `${isWindows ? '시작 메뉴에서 PowerShell 을 찾아 열고' : '터미널 앱을 열고'}, 아래 명령을 복사해 붙여넣은 뒤 Enter 를 누르세요.`,
+      `${isWindows ? '시작 메뉴에서 PowerShell을 찾아 열고' : '터미널 앱을 열고'}, 아래 명령을 복사해 붙여넣은 뒤 Enter를 누르세요.`,
       'muted',
     ),
     command('설치 명령', installCommand(AGENT_SETUP[id], kovela.platform)),

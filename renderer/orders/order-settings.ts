@@ -181,9 +181,9 @@ export function mountOrderSettings(
 
 const ORDER_TEXT =
   '켜면 신규 주문을 오너클랜에 실제로 결제·발주하고 발주확인까지 합니다. 마진율 미만, 옵션 불일치, 품절은 발주하지 않고 알려 드립니다. 자동 처리를 맡은 PC에서 앱이 켜져 있을 때만 동작합니다.'
-const INVOICE_TEXT = '오너클랜에 송장이 나오면 스마트스토어에 자동으로 등록합니다.'
+const INVOICE_TEXT = '오너클랜에 송장이 나오면 마켓에 자동으로 등록합니다.'
 const CANCEL_TEXT =
-  '구매자가 취소하면 발송 전 오너클랜 발주를 취소하고 스마트스토어 취소를 승인합니다. 이미 배송이 시작된 주문은 취소하지 않고 앱·카카오톡으로 알려 드립니다.'
+  '구매자가 취소하면 발송 전 오너클랜 발주를 취소하고 마켓 취소를 승인합니다. 이미 배송이 시작된 주문은 취소하지 않고 앱·카카오톡으로 알려 드립니다.'
 
 /** One automation of all stores. Where they differ, a press turns it on for all. */
 function automation(

@@ -57,7 +57,7 @@ const notice = (id: number, more: Partial<InboxNotice>): InboxNotice => ({
   handler: 'human',
   type: 'order',
   title: '자동 발주 보류: 마진 3.2% (기준 10%)',
-  body: '주문 처리 현황에서 확인하세요',
+  body: '주문관리에서 확인하세요',
   read: false,
   ...more,
 })

@@ -71,7 +71,7 @@ export class AutoOrderNews {
       news: this.#news,
       operation: 'auto-order',
       title: (orders) => `자동 발주하지 못한 주문 ${orders}건 · 직접 확인 필요`,
-      body: '오너클랜에 발주하지 못했거나 발주됐는지 확인할 수 없습니다. 주문 처리 현황에서 확인하세요',
+      body: '오너클랜에 발주하지 못했거나 발주됐는지 확인할 수 없습니다. 주문관리에서 확인하세요',
     })
   }
 
@@ -144,7 +144,7 @@ export class AutoOrderNews {
     known: (row: AutoOrderEntry) => Partial<AutoOrderEntry>,
   ) {
     const { storeId } = row
-    const body = '주문 처리 현황에서 확인하세요'
+    const body = '주문관리에서 확인하세요'
     this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
       this.journal.change(row, known(this.journal.get(orderKey(row)) ?? row)),
     )
