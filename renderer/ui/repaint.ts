@@ -37,6 +37,35 @@ export function focusedTag(container: Element): string | undefined {
 }
 
 /**
+ * Remembers the control with the focus, and the row and the page in which it stands. Returns what gives the focus to the
+ * innermost that is left, or to the row that has taken the place of that one.
+ */
+export function rememberPlace(): () => void {
+  const places: HTMLElement[] = []
+  for (let place = document.activeElement; place instanceof HTMLElement; place = place.parentElement) {
+    if (place === document.activeElement) places.push(place)
+    else if (place.hasAttribute('tabindex')) places.push(place, ...rowsAround(place))
+  }
+  return () => {
+    for (const place of places) {
+      const name = place.dataset[TAG]
+      const twin = place.isConnected || name === undefined ? place : findTagged(document, name)
+      twin?.focus({ preventScroll: true })
+      if (twin !== undefined && twin !== document.body && document.activeElement === twin) return
+    }
+  }
+}
+
+/** Those below first. */
+function rowsAround(row: HTMLElement): HTMLElement[] {
+  const rows = row.dataset[TAG] === undefined ? [] : [...(row.parentElement?.children ?? [])]
+  const index = rows.indexOf(row)
+  return [...rows.slice(index + 1), ...rows.slice(0, Math.max(index, 0)).toReversed()].filter(
+    (one) => one instanceof HTMLElement,
+  )
+}
+
+/**
  * Redraws the container at once, or when the seller has let go of it; of several waiting redraws only the last one
  * runs. Scroll positions stay, and so do the focus, caret and half-typed text of a tagged control.
  */
@@ -140,9 +169,12 @@ function rememberFocus(container: Element) {
   const text = isTextField(old)
     ? { value: old.value, start: old.selectionStart, end: old.selectionEnd, unsaved: typing === old }
     : undefined
+  const giveBack = rememberPlace()
   const restore = () => {
     if (document.activeElement === old) return
     const twin = old.isConnected ? old : findTagged(container, name)
+    // A step that is done has no button any more.
+    if (twin === undefined && document.activeElement === document.body) giveBack()
     twin?.focus({ preventScroll: true })
     if (twin === undefined || text === undefined || !isTextField(twin)) return
     if (text.unsaved && twin.value !== text.value) carryText(twin, text.value)

@@ -36,14 +36,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, { targets, 
   const submit = view.submit(`${targets.length}건 ${verb} 진행`, async () => {
     submit.disabled = true
     submit.textContent = kind === 'invoice' ? '등록 중…' : '처리 중…'
-    // The page ends with its window, and the rest of the orders would be left undone.
-    const stay = (event: BeforeUnloadEvent) => event.preventDefault()
-    addEventListener('beforeunload', stay)
-    try {
-      await view.execute(run, undefined, '일괄 처리 결과를 확인하세요.', true, true)
-    } finally {
-      removeEventListener('beforeunload', stay)
-    }
+    await view.execute(run, undefined, '일괄 처리 결과를 확인하세요.', true, true)
     submit.textContent = '처리 완료'
     // It would lie over the results now.
     view.body.querySelector('.bulk-caution')?.remove()

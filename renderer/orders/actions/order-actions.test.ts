@@ -49,6 +49,36 @@ test('a confirmation sends the lines that need it, and is over only when all are
   expect(await isDisabled(screen, '2건 발주확인')).toBe(true)
 })
 
+test('after a confirmation by keyboard the focus stays where the order was', async () => {
+  const screen = await stage.open({ handlers: confirms('confirmed') })
+  const { keyboard } = screen.page
+  const { orders } = screen.backend.orders
+  const confirm = async (receiver: string, left: typeof orders) => {
+    await screen.holds(
+      `[...document.querySelectorAll('.receiver')].some((one) => one.innerText === '${receiver}')`,
+    )
+    await screen.page.evaluate(`[...document.querySelectorAll('.order-row')]
+      .find((row) => row.querySelector('.receiver').innerText === '${receiver}')
+      .querySelector('[data-lane=confirm]').focus()`)
+    await keyboard.press('Enter')
+    await screen.sees('1건 발주확인')
+    await keyboard.press('Enter')
+    await screen.sees('1건 발주확인 완료')
+    await screen.tell('orders', 'onUpdated', { ...screen.backend.orders, orders: left })
+    await expect.poll(() => screen.page.evaluate(`document.activeElement.className`)).toContain('order-row')
+    return screen.page.evaluate(`document.activeElement.querySelector('.receiver').innerText`)
+  }
+  const done = orders.map((line) =>
+    line.receiverName === '허생' ? { ...line, placingOrderAt: Date.now() } : line,
+  )
+  expect(await confirm('허생', done)).toBe('허생')
+  const next = await confirm(
+    '홍길동',
+    done.filter(({ receiverName }) => receiverName !== '홍길동'),
+  )
+  expect(next).not.toBe('홍길동')
+})
+
 test('what the center may have confirmed without an answer is no failure', async () => {
   const screen = await stage.open()
   const { backend } = screen

@@ -1,5 +1,5 @@
 import { COVER_CLOSED } from '../hooks'
-import { findTagged, focusedTag } from '../repaint'
+import { rememberPlace } from '../repaint'
 import { placeToast } from './toast'
 import { topDialog } from './top-dialog'
 
@@ -10,12 +10,11 @@ import { topDialog } from './top-dialog'
 export const isDialogOpen = (): boolean => topDialog() !== undefined
 
 export function openDialog(dialog: HTMLDialogElement): void {
-  const opener = focusedTag(document.body)
+  const giveBackFocus = rememberPlace()
   const leave = () => {
     placeToast()
     // The browser returns the focus to the element that had it, which a redraw may have replaced.
-    const isLost = document.activeElement === document.body
-    if (isLost && opener !== undefined) findTagged(document, opener)?.focus({ preventScroll: true })
+    if (document.activeElement === document.body) giveBackFocus()
     setTimeout(() => dispatchEvent(new Event(COVER_CLOSED)))
   }
   dialog.addEventListener('close', leave, { once: true })

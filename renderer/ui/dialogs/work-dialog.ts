@@ -92,6 +92,9 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
     dismiss.disabled = body.disabled = footer.disabled = locked
   }
 
+  /** The page ends with its window, and the application may end with it. What was begun would be left undone. */
+  const stay = (event: BeforeUnloadEvent) => event.preventDefault()
+
   function close() {
     if (busy) return
     dialog.close()
@@ -168,6 +171,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
       if (busy) return
       const focused = document.activeElement
       lock(true)
+      addEventListener('beforeunload', stay)
       let leaves = true
       try {
         const result = await ask(action())
@@ -178,6 +182,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
         if (result.ok) leaveButton.textContent = CLOSE
         if (result.ok) onSuccess?.()
       } finally {
+        removeEventListener('beforeunload', stay)
         lock(false)
         if (leaves && !keepOpen) close()
         else if (focused instanceof HTMLElement && dialog.contains(focused)) focused.focus()
