@@ -231,9 +231,11 @@ export class KovelaApi {
     return this.#upload(reportId, 'reference-image', data)
   }
 
-  listErrorReports(cursor?: string) {
+  async listErrorReports(cursor?: string) {
     const next = cursor ? `&cursor=${encodeURIComponent(cursor)}` : ''
-    return this.#ask<Page<ErrorReportItem>>('GET', `/error-reports?limit=20${next}`)
+    const page = await this.#ask<Page<ErrorReportItem>>('GET', `/error-reports?limit=20${next}`)
+    if (!Array.isArray(page.items)) throw unreadableAnswer()
+    return page
   }
 
   getErrorReport(reportId: string) {
