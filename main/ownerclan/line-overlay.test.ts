@@ -83,6 +83,12 @@ describe('a line whose purchases', () => {
       { state: 'ordered', purchaseId: 'B', trackingNumber: '2', links: [{ purchaseId: 'B' }] },
     ],
     [
+      'were cancelled beside that of a line that is listed no more',
+      info('ordered', { ...link('A', 'cancelled'), holds: 'item' }, link('B')),
+      { rows: [{ ...row('placed', 'A', 'B'), productOrderNos: ['11', '12'] }] },
+      { state: 'cancelled', links: [{ purchaseId: 'A' }] },
+    ],
+    [
       'were linked by the seller',
       info('suspect', link('A'), link('B')),
       { rows: [], linked: ['A', 'B'] },

@@ -29,8 +29,13 @@ export class PurchaseOverlay {
     this.#matched.set(line, { info: matched })
     const { productOrderNo } = line
     const own = rows.filter(({ productOrderNos }) => productOrderNos.includes(productOrderNo))
-    const found = withoutOthers(matched, boughtForOthers(rows, [productOrderNo]))
-    line.ownerclan = withLinks(withRows(found, own), own, linked)
+    const others = new Set([...boughtForOthers(rows, [productOrderNo]), ...boughtBeside(matched, own)])
+    const found = withoutOthers(matched, others)
+    const rest = own.map((row) => ({
+      ...row,
+      purchaseIds: row.purchaseIds.filter((id) => !others.has(id)),
+    }))
+    line.ownerclan = withLinks(withRows(found, rest), rest, linked)
   }
 }
 
@@ -45,6 +50,18 @@ const suspected = (info: OwnerclanInfo): OwnerclanInfo => ({
 
 const idsOf = (rows: readonly PurchaseRow[]) => new Set(rows.flatMap(({ purchaseIds }) => purchaseIds))
 
+/**
+ * What we have bought together with the line's own item, but from another sender, is for other lines. The marketplace may
+ * not list these any more, and the line must not get their tracking number when its own purchase is cancelled.
+ */
+function boughtBeside(info: OwnerclanInfo | undefined, rows: readonly PurchaseRow[]): string[] {
+  const own = (info?.links ?? []).flatMap(({ purchaseId, holds }) => (holds === 'item' ? [purchaseId] : []))
+  return rows
+    .filter(({ confirmed, productOrderNos }) => confirmed && productOrderNos.length > 1)
+    .filter(({ purchaseIds }) => purchaseIds.some((id) => own.includes(id)))
+    .flatMap(({ purchaseIds }) => purchaseIds.filter((id) => !own.includes(id)))
+}
+
 /** Leaves out purchases for other lines of the order, which name it as well. */
 function withoutOthers(
   info: OwnerclanInfo | undefined,
@@ -56,7 +73,11 @@ function withoutOthers(
   const rest = { ...info, links, linkCount: links.length }
   const [only, ...more] = liveLinks(links)
   if (more.length > 0) return rest
-  if (only === undefined) return { ...rest, state: 'cancelled' }
+  if (only === undefined) {
+    const { purchaseId, ocStatus, amount } = links[0] ?? {}
+    const parcel = { trackingNumber: undefined, shippingCompany: undefined }
+    return { ...rest, ...parcel, purchaseId, ocStatus, amount, state: 'cancelled' }
+  }
   const { matchMethod, holds: _, ...purchase } = only
   return isNamed(only) ? { ...rest, ...purchase, state: 'ordered', method: matchMethod } : rest
 }
