@@ -119,6 +119,7 @@ export class AutoOrder {
       journal: this.#journal,
       news: this.#news,
       mayGoOn: () => this.#mayGoOn(),
+      tryAgain: (storeId) => this.#next.plan(storeId),
     })
     this.#search = new AutoOrderSearch({
       ...deps,
@@ -208,6 +209,7 @@ export class AutoOrder {
   }
 
   #finish() {
+    for (const row of this.#journal.list()) if (row.state === 'confirm_failed') this.#news.tell(row)
     const { lines, rates, orders } = this.#bought
     for (const [storeId, count] of orders) this.#news.placed(storeId, count)
     if (lines.length > 0) this.deps.bought(lines, rates)
