@@ -10,12 +10,23 @@ const terminal = () => (isWindows() ? 'PowerShell' : '터미널')
 const codexSettings = () =>
   isWindows() ? String.raw`%USERPROFILE%\.codex\config.toml` : '~/.codex/config.toml'
 
+/** For the terminal. It stays one part whatever it holds, also `--`, which PowerShell would keep for itself. */
+const quoted = (text: string) => `'${text.replaceAll("'", isWindows() ? "''" : String.raw`'\''`)}'`
+
+/** Programs that would send the token to whoever answers get the bridge: it asks first whether that is the application. */
 const snippets: Record<Client, (info: McpConnectionInfo, token: string) => string> = {
-  'claude-code': ({ url }, token) =>
-    `claude mcp add --scope user --transport http kovela ${url} --header "Authorization: Bearer ${token}"`,
-  // By itself it gives up after a minute.
-  codex: ({ url }, token) =>
-    `[mcp_servers.kovela]\nurl = "${url}"\nhttp_headers = { Authorization = "Bearer ${token}" }\ntool_timeout_sec = ${TOOL_LIMIT_SECONDS}`,
+  'claude-code': ({ url, bridge: { command, args } }, token) =>
+    `claude mcp add --env KOVELA_MCP_URL=${url} --env KOVELA_MCP_TOKEN=${token} --scope user kovela ${['--', command, ...args].map(quoted).join(' ')}`,
+  // By itself it waits ten seconds for the start, and a minute for an answer.
+  codex: ({ url, bridge: { command, args } }, token) =>
+    [
+      '[mcp_servers.kovela]',
+      `command = ${JSON.stringify(command)}`,
+      `args = ${JSON.stringify(args)}`,
+      `env = { KOVELA_MCP_URL = "${url}", KOVELA_MCP_TOKEN = "${token}" }`,
+      'startup_timeout_sec = 60',
+      `tool_timeout_sec = ${TOOL_LIMIT_SECONDS}`,
+    ].join('\n'),
   // It asks for the token while it connects, and keeps it itself.
   hermes: ({ url }) => `hermes mcp add kovela --url ${url}`,
   'claude-desktop': ({ bridge: { command, args, env } }, token) => {
@@ -65,6 +76,8 @@ export interface ClientGuide {
 }
 
 export function clientGuides(): Record<Client, ClientGuide> {
+  const moved =
+    '코벨라를 다른 위치에 다시 설치했다면 이 설정을 한 번 더 복사하세요. 코벨라의 실행 파일 위치가 들어 있습니다.'
   const first = '코벨라가 켜져 있고 위의 AI 연결 스위치도 켜져 있는지 확인하세요.'
   return {
     'claude-code': {
@@ -75,7 +88,7 @@ export function clientGuides(): Record<Client, ClientGuide> {
         `[복사]를 누르고 ${terminal()}에 붙여넣어 실행하세요.`,
         `${terminal()}에서 claude mcp list를 실행해 kovela가 Connected로 나오면 끝입니다.`,
       ],
-      done: 'Claude Code에 “신규 주문 몇 건이야?”라고 물어보세요.',
+      done: `Claude Code에 “신규 주문 몇 건이야?”라고 물어보세요. ${moved}`,
     },
     codex: {
       label: 'Codex',
@@ -85,7 +98,7 @@ export function clientGuides(): Record<Client, ClientGuide> {
         `[복사]를 누르고 ${codexSettings()} 파일을 열어 맨 끝에 붙여넣은 뒤 저장하세요. 파일이 없으면 새로 만드세요.`,
         'Codex를 다시 시작하고 /mcp를 입력해 kovela가 있는지 확인하세요.',
       ],
-      done: 'Codex에 “오늘 할 일 정리해 줘”라고 해 보세요.',
+      done: `Codex에 “오늘 할 일 정리해 줘”라고 해 보세요. ${moved}`,
     },
     hermes: {
       label: 'Hermes',
@@ -107,7 +120,7 @@ export function clientGuides(): Record<Client, ClientGuide> {
         '파일이 비어 있으면 그대로 붙여넣고, "mcpServers" 가 이미 있으면 그 안에 "kovela" 항목만 더한 뒤 저장하세요.',
         'Claude Desktop을 완전히 종료했다가 다시 켜세요.',
       ],
-      done: '코벨라를 다른 위치에 다시 설치했다면 이 설정을 한 번 더 복사하세요. 코벨라의 실행 파일 위치가 들어 있습니다.',
+      done: moved,
     },
   }
 }

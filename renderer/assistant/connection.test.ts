@@ -25,8 +25,8 @@ test('every copy has the token of this moment, whatever the card shows', async (
 
   await screen.press('직접 설정하기 (AI별)')
   for (const [client, part] of [
-    ['Claude Code', '--header "Authorization: Bearer new-token"'],
-    ['Codex', 'http_headers = { Authorization = "Bearer new-token" }'],
+    ['Claude Code', '--env KOVELA_MCP_TOKEN=new-token --scope user kovela'],
+    ['Codex', 'KOVELA_MCP_TOKEN = "new-token" }'],
     ['Claude Desktop', '"KOVELA_MCP_TOKEN": "new-token"'],
   ] as const) {
     assistant.token = 'new-token'

@@ -5,6 +5,12 @@ import { application, icon, needTools, nodeProgram, root, run } from './common.m
 
 const parts = join(import.meta.dirname, 'mac')
 
+/** The program that starts Node and has the icon in the menu bar, for one kind of Mac. */
+export function buildHost(cpu, to) {
+  needTools({ clang: 'clang', lld: 'lld', llvm: 'llvm-config' })
+  run('sh', join(parts, 'build.sh'), cpu === 'x64' ? 'x86_64' : cpu, to)
+}
+
 /** The application for one kind of Mac, zipped. Returns its path. */
 async function packageFor(cpu, { to, version, work }) {
   const folder = join(work, cpu)
@@ -14,7 +20,7 @@ async function packageFor(cpu, { to, version, work }) {
   const program = join(resources, 'program')
   await application(program, { os: 'darwin', cpu })
   nodeProgram(`darwin-${cpu}`, { work, to: join(contents, 'MacOS/node'), application: program })
-  run('sh', join(parts, 'build.sh'), cpu === 'x64' ? 'x86_64' : cpu, join(contents, 'MacOS/kovela'))
+  buildHost(cpu, join(contents, 'MacOS/kovela'))
   cpSync(join(root, 'assets/tray'), resources, { recursive: true })
   cpSync(join(parts, 'ko.lproj'), join(resources, 'ko.lproj'), { recursive: true })
   const description = readFileSync(join(parts, 'Info.plist'), 'utf8')
@@ -27,6 +33,6 @@ async function packageFor(cpu, { to, version, work }) {
 }
 
 export async function packageMac(options) {
-  needTools({ clang: 'clang', lld: 'lld', llvm: 'llvm-config', icnsutils: 'png2icns', zip: 'zip' })
+  needTools({ icnsutils: 'png2icns', zip: 'zip' })
   return [await packageFor('arm64', options), await packageFor('x64', options)]
 }

@@ -1,5 +1,6 @@
 import { marketplaces } from '../../../shared/market/marketplace'
 import { DEFAULT_MCP_PORT, type McpStatus } from '../../../shared/mcp/connection'
+import type { LocalNotice } from '../../../shared/notices/notice-record'
 import { NotImplementedError } from '../../base/errors'
 import { liveData } from '../../mcp/live-data'
 import { KovelaMcpHttpServer, urlOf } from '../../mcp/server'
@@ -43,7 +44,7 @@ interface McpOptions {
 
 /** Lets AI programs of this computer read what the application knows, and change prices and stocks. */
 export function openMcp(
-  { shell, clock, governor, productOperations, ends }: AppContext,
+  { shell, clock, governor, productOperations, ends, notices }: AppContext,
   { api, files, settings: { getSettings } }: Account,
   life: Life,
   { markets, stores, support, ...rooms }: McpOptions,
@@ -104,8 +105,10 @@ export function openMcp(
     const { token: secret } = await token.current()
     // Read only now: the seller may have changed them meanwhile.
     const { mcpEnabled, mcpPort = DEFAULT_MCP_PORT } = getSettings()
-    if (mcpEnabled) await server.start(mcpPort, secret)
-    else await server.stop()
+    if (!mcpEnabled) await server.stop()
+    else if (!(await server.start(mcpPort, secret)) && server.isPortTaken) {
+      notices.emit([portTaken(mcpPort, clock.now())])
+    }
   }
   const status = async (): Promise<McpStatus> => {
     const { persistent: tokenPersistent } = await token.current()
@@ -152,5 +155,15 @@ export function openMcp(
     } satisfies RoomHandlers,
   }
 }
+
+/** Programs that connect over HTTP send the token to whoever answers there. */
+const portTaken = (port: number, now: number): LocalNotice => ({
+  notificationId: `mcp-port-taken:${port}:${now}`,
+  createdAt: now,
+  handler: 'human',
+  type: 'settings',
+  title: '다른 프로그램이 AI 연결 포트를 쓰고 있습니다',
+  body: `연결해 둔 AI가 포트 ${port}의 다른 프로그램에 토큰을 보냈을 수 있습니다. 앱 설정 → 외부 연동 → 고급 설정에서 포트를 바꾸고 토큰을 재발급하세요.`,
+})
 
 const unbuilt = () => Promise.reject(new NotImplementedError())
