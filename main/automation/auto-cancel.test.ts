@@ -125,11 +125,11 @@ test('what a run ends with after another seller has signed in is told when its o
   work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
   work.left.add('s')
   await autoCancel.run()
-  expect([states(), work.notices]).toEqual([['shipped'], []])
+  expect([states(), work.notices, work.messages]).toEqual([['shipped'], [], []])
   work.left.clear()
   await autoCancel.run()
   await autoCancel.run()
-  expect(work.notices).toHaveLength(1)
+  expect([work.notices.length, work.messages.length]).toEqual([1, 1])
 })
 
 test('one line without a known purchase keeps the whole order from being cancelled', async () => {

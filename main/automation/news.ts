@@ -74,9 +74,13 @@ export class News {
     this.message(event, [this.type, 'uncertain', day])
   }
 
-  /** `identities` are the facts that make it this message and no other. */
+  /**
+   * `identities` are the facts that make it this message and no other. While another seller works here it goes to nobody,
+   * like its notice.
+   */
   message(event: Omit<KakaoEvent, 'dedupeKey'>, identities: readonly string[]) {
-    const { kakao, kakaoDedupeKey } = this.deps
+    const { kakao, kakaoDedupeKey, isOfAnother } = this.deps
+    if (isOfAnother(event.storeId)) return
     kakao([
       {
         ...event,
