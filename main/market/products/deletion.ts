@@ -1,8 +1,6 @@
 import { batches } from '../../../shared/base/lists'
 import type { CenterProductRow } from '../../../shared/products/center/center-product'
 import type { ProductStatus } from '../../../shared/products/center/product-status'
-import { messageOf } from '../../base/errors'
-import { failedChange } from '../failed-change'
 
 /** A product as the deletion needs it. A row without `channelNos` is never deleted: nobody can say whether it sold. */
 export interface DeleteProductRow extends Omit<CenterProductRow, 'stockQuantity'> {
@@ -53,7 +51,10 @@ export interface DeletePort {
   ) => Promise<{ rows: DeleteProductRow[]; total: number }>
   /** As they are now. A product that is gone is missing, or has the status DELETE. */
   findByChannelNos: (channelNos: readonly string[]) => Promise<DeleteProductRow[]>
-  /** Deletes at most 100 products for good. `STARTED` means that the marketplace has begun. Never called twice. */
+  /**
+   * Deletes at most 100 products for good. `STARTED` means that the marketplace has begun. Never called twice, except for
+   * products that were refused together: those are sent one by one.
+   */
   startDelete: (ids: readonly string[]) => Promise<{ status?: string }>
   progress: () => Promise<DeletionJob | undefined>
 }
@@ -105,26 +106,3 @@ export const productsByNumber = (
     }
     return found.filter((row) => row.accountId === accountId && row.status !== 'DELETE')
   })
-
-/**
- * Deletes products at a marketplace that refuses all for one of them, and doesn't say which. Returns why single ones were
- * refused.
- */
-export async function deleteApart(
-  ids: readonly string[],
-  send: (ids: readonly string[]) => Promise<void>,
-): Promise<ReadonlyMap<string, string>> {
-  const refused = new Map<string, string>()
-  try {
-    await send(ids)
-  } catch (error) {
-    if (failedChange(error) !== 'refused' || ids.length === 1) throw error
-    for (const id of ids) {
-      await send([id]).catch((reason: unknown) => {
-        if (failedChange(reason) !== 'refused') throw reason
-        refused.set(id, messageOf(reason))
-      })
-    }
-  }
-  return refused
-}
