@@ -71,3 +71,16 @@ test.each([
   expect(existsSync(join(folder, 'notes.json'))).toBe(false)
   expect(readdirSync(folder).filter((name) => /^notes-[0-9a-f]{12}\.json$/.test(name))).toHaveLength(1)
 })
+
+test('what an older version has left beside a file of theirs goes to nobody else', () => {
+  const first = start()
+  first.signIn('hana')
+  first.write('of hana')
+  writeFileSync(join(folder, 'settings-sync.json'), '{"userId":"hana"}')
+  writeFileSync(join(folder, 'notes.json'), '["of hana, from an older version"]')
+  const next = start()
+  expect(next.notes).toEqual(['of hana'])
+  next.signIn('dori')
+  expect(next.notes).toEqual([])
+  expect(readdirSync(folder).filter((name) => name.startsWith('notes.json.left-'))).toHaveLength(1)
+})
