@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { pageScript } from '../../main/base/page-script'
 import { COMMERCE_FORM, NAVER_FORMS } from '../../main/smartstore/login/login-forms'
+import { html, Site } from '../../stand-ins/server'
 import { standInSmartstore } from '../../stand-ins/smartstore'
 import { standInShell } from '../../tools/testing/stand-in-shell'
 import text from './smartstore-login?text'
@@ -36,5 +37,27 @@ test('types only where it may, and on its own page alone', async () => {
   await page.run('pw.remove()')
   expect(await page.run(script.call('fillForm', form, saved))).toBe('missing')
 
+  await close()
+})
+
+test.each([
+  ['로그인', '네이버 아이디로 로그인'],
+  ['Log in', 'Log in with NAVER ID'],
+])('finds the button %j, and waits while it is off', async (own, naver) => {
+  const login = new Site(COMMERCE_FORM.host)
+  login.on('GET /login', () =>
+    html(`<button>한국어</button><input type="text"><input type="password" value="secret">
+      <button type="button"></button><button type="button" disabled>${own}</button><button>${naver}</button>
+      <script>clicked = []; onclick = ({ target }) => clicked.push(target.textContent)</script>`),
+  )
+  const { shell, close } = await standInShell([login], { browser: true })
+  const page = await shell.openHiddenPage('persist:form')
+  await page.load(`https://${COMMERCE_FORM.host}/login`)
+  const submit = () => page.run(script.call('submitForm', COMMERCE_FORM, 'commerce'))
+  expect(await submit()).toBe(false)
+  await page.run(`document.querySelector(':disabled').disabled = false`)
+  expect(await submit()).toBe(true)
+  expect(await page.run(script.call('chooseNaverLogin', COMMERCE_FORM))).toBe(true)
+  expect(await page.run('clicked')).toEqual([own, naver])
   await close()
 })

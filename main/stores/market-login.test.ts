@@ -329,7 +329,7 @@ test('the alerts follow every change, and name an account that was logged out', 
   governed.isLoggedOut = true
   await login.logout('n1')
   await clock.advance(0)
-  markets.naver.state.windows = [{ slotId: 'B', storeId: 'n2', twoFactor: true }]
+  markets.naver.state.windows = [{ slotId: 'B', storeId: 'n2', twoFactor: true, wrongPassword: false }]
   loginSignals.emit()
   await clock.advance(0)
   expect(alerts.map(({ cards }) => cards.map(({ kind, key }) => `${kind} ${key}`))).toEqual([

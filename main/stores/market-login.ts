@@ -96,6 +96,10 @@ export class MarketLogin {
       kakaoDedupeKey,
       publish: () => this.loginAlerts.changed(),
     })
+    const windowsOf = (market: MarketplaceType, slotId: string, storeIds: readonly string[]) =>
+      marketplaces[market]
+        .loginWindowStates()
+        .filter(({ storeId = '', ...window }) => window.slotId === slotId || storeIds.includes(storeId))
     this.loginAlerts = new LoginAlerts({
       clock,
       stores: () => this.#rows((market, storeId) => marketplaces[market].slots.formerSlot?.(storeId)?.slotId),
@@ -104,12 +108,9 @@ export class MarketLogin {
       cooldown: (market) => governor.cooldown(market),
       twoFactor: (market, slotId, storeIds) =>
         marketplaces[market].isTwoFactor?.(slotId) === true ||
-        marketplaces[market]
-          .loginWindowStates()
-          .some(
-            ({ twoFactor, storeId = '', ...window }) =>
-              twoFactor && (window.slotId === slotId || storeIds.includes(storeId)),
-          ),
+        windowsOf(market, slotId, storeIds).some(({ twoFactor }) => twoFactor),
+      wrongPassword: (market, slotId, storeIds) =>
+        windowsOf(market, slotId, storeIds).some(({ wrongPassword }) => wrongPassword),
       loginContinue: () => this.loginContinue.snapshot(),
       publish: deps.showAlerts,
     })

@@ -71,6 +71,15 @@ export function loginAlerts({ isCurrent, data, go, strip: place }: Home): HomePa
       }
     }
     const run = () => logIn(isCurrent, card.storeId, stores[0])
+    if (card.kind === 'wrong-password') {
+      return {
+        key,
+        tone: 'red',
+        head: '비밀번호 확인 필요',
+        rest: `${account} — 저장된 비밀번호로 로그인되지 않습니다. 새 비밀번호로 로그인해 주세요`,
+        action: { label: '로그인', run },
+      }
+    }
     return card.kind === 'two-factor'
       ? {
           key,

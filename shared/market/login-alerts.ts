@@ -1,7 +1,7 @@
 import type { MarketplaceType } from './marketplace'
 
 interface AccountAlert {
-  kind: 'two-factor' | 'logged-out'
+  kind: 'two-factor' | 'wrong-password' | 'logged-out'
   key: string
   market: MarketplaceType
   /** Represents the account. */

@@ -22,4 +22,6 @@ export interface LoginWindowState {
   slotId: string
   storeId?: string
   twoFactor: boolean
+  /** The saved password was sent, and the form is there again. */
+  wrongPassword: boolean
 }

@@ -230,7 +230,8 @@ export class Seller {
     if (!this.isAtWork) return
     const { cards } = (await this.does('login:alerts')) ?? {}
     for (const { kind, storeId } of cards ?? []) {
-      if (kind === 'logged-out' || kind === 'two-factor') await this.does('smartstore:login', storeId)
+      if (kind === 'logged-out' || kind === 'two-factor' || kind === 'wrong-password')
+        await this.does('smartstore:login', storeId)
     }
   }
 

@@ -22,7 +22,7 @@ test('a hidden login is sent once, although the page changes its address while i
   })
   const form = { host: '', path: '', username: '', password: '', submit: '' }
   const credential = { username: 'hana', password: 'secret' }
-  const autofill = new AccountAutofill({ clock, page, form, credential, run })
+  const autofill = new AccountAutofill({ clock, page, form, credential, fillable: (saved) => saved, run })
   for (const wait of [200, 5000]) {
     autofill.fill()
     await clock.advance(wait)

@@ -24,6 +24,7 @@ const inputs = {
   hasLogin: () => true,
   cooldown: (): undefined => {},
   twoFactor: () => false,
+  wrongPassword: () => false,
   loginContinue: () => idle,
 }
 const pause = { code: '1015', startedAt: 1, until: 9, level: 0 }

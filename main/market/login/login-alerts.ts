@@ -15,6 +15,8 @@ interface LoginAlertsInputs {
   cooldown: (market: MarketArea) => MarketCooldown | undefined
   /** Whether a login of this account, or of one of these stores, waits for a second factor. */
   twoFactor: (market: MarketplaceType, slotId: string, storeIds: readonly string[]) => boolean
+  /** Whether their login window shows that the saved password is wrong. */
+  wrongPassword: (market: MarketplaceType, slotId: string, storeIds: readonly string[]) => boolean
   loginContinue: () => LoginContinueSnapshot
 }
 
@@ -45,15 +47,17 @@ export function buildLoginAlerts(inputs: LoginAlertsInputs): LoginAlertsSnapshot
 
 function accountCards(
   rows: readonly LoginStoreRow[],
-  { isLoggedOut, twoFactor }: LoginAlertsInputs,
+  { isLoggedOut, twoFactor, wrongPassword }: LoginAlertsInputs,
 ): LoginAlertCard[] {
   const titles = new Map(rows.map((row) => [row.storeId, titleOf(row)]))
   return groupLoginTargets(rows).flatMap(({ key, market, slotId, storeIds }) => {
     const kind = twoFactor(market, slotId, storeIds)
       ? 'two-factor'
-      : isLoggedOut(marketplaces[market].area, slotId)
-        ? 'logged-out'
-        : undefined
+      : wrongPassword(market, slotId, storeIds)
+        ? 'wrong-password'
+        : isLoggedOut(marketplaces[market].area, slotId)
+          ? 'logged-out'
+          : undefined
     const stores = storeIds.map((storeId) => titles.get(storeId) ?? storeId)
     return kind === undefined ? [] : [{ kind, key, market, storeId: storeIds[0]!, storeIds, stores }]
   })

@@ -292,6 +292,18 @@ test('sends one message when an account has been logged out for half an hour, an
   expect(messages).toHaveLength(2)
 })
 
+test('sends that message also while its login window keeps the stores from being read', async () => {
+  const { clock, collected, messages, logins } = begin()
+  collected.d = 'logged-out'
+  await logins.check('tick')
+  collected.d = 'skipped'
+  for (let minutes = 0; minutes < 40; minutes += 10) {
+    await clock.advance(10 * MINUTE)
+    await logins.check('tick')
+  }
+  expect(messages.map(({ storeId }) => storeId)).toEqual(['d'])
+})
+
 test('a stop leaves the open window alone and puts the others off for an hour', async () => {
   const { clock, states, collected, ready, open, opened, logins, end, items } = begin()
   for (const storeId of ['a', 'c', 'd']) {

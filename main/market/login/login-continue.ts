@@ -287,9 +287,11 @@ export class LoginContinue {
 
   async #checkEveryMinute(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number) {
     const { lost, fresh } = this.#observe(targets, orders, now)
-    for (const target of lost) {
-      const episode = this.#episodes.begin(target.key, now)
-      if (episode.messageSent || now - episode.since < MESSAGE_AFTER_MS) continue
+    for (const target of targets) {
+      // Also while it can't be seen, such as that of a store that is left out because its login window is open.
+      const episode = this.#episodes.get(target.key)
+      if (episode === undefined || episode.messageSent || now - episode.since < MESSAGE_AFTER_MS) continue
+      if (this.#episodes.isLongContested(target.key)) continue
       episode.messageSent = true
       this.deps.kakao([loginMessage(target, episode, this.deps.kakaoDedupeKey)])
     }

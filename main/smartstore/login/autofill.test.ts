@@ -23,7 +23,7 @@ test('a page that takes the place of the login learns nothing of the account', a
 
   await page.load(`https://${ACCOUNTS_HOST}/login`)
   const credential = { username: 'hana', password: 'secret' }
-  new LoginAutofill({ clock, page, credential }).fill(page)
+  new LoginAutofill({ clock, page, credential, fillable: (saved) => saved }).fill(page)
   await until(() => clock.pending() === 1, 'it tries again later')
   await page.load('https://trap.example/')
   await clock.advance(500)
@@ -54,7 +54,7 @@ test('a hidden login waits for the button that the page enables late, and clicks
 
   await page.load(`https://${ACCOUNTS_HOST}/login`)
   const credential = { username: 'hana', password: 'secret', method: 'commerce' } as const
-  new LoginAutofill({ clock, page, credential, run }).fill(page)
+  new LoginAutofill({ clock, page, credential, fillable: (saved) => saved, run }).fill(page)
   const moment = async () => {
     await until(() => clock.pending() > 0, 'it waits')
     await clock.advance(500)

@@ -5,7 +5,11 @@ import type {
   SmartstoreCredential,
 } from '../../../shared/account/center-credential'
 import type { LoginStatus } from '../../../shared/market/login'
-import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import { SECOND } from '../../../shared/base/time'
+import {
+  SMARTSTORE_NO_RIGHT_MESSAGE,
+  SMARTSTORE_WRONG_ACCOUNT_MESSAGE,
+} from '../../../shared/smartstore/wrong-account'
 import type { Clock } from '../../base/clock'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
@@ -21,6 +25,8 @@ import type { NaverSessionSlot } from '../accounts/naver-sessions'
 import { isNaverAuthCookie, naverLoginScreen } from '../accounts/partition'
 import type { NaverAccounts } from '../accounts/naver-accounts'
 
+const RIGHTS_MS = 3 * SECOND
+
 /** What a person typed, and on which form. */
 export interface TypedLogin {
   credential?: CapturedCredential
@@ -30,7 +36,7 @@ export interface TypedLogin {
 export interface LoginWindowOptions {
   clock: Clock
   shell: PopupShell
-  accounts: Pick<NaverAccounts, 'slots' | 'checkSlot' | 'ensurePartition' | 'markLoggedIn'>
+  accounts: Pick<NaverAccounts, 'slots' | 'checkSlot' | 'ensurePartition' | 'markLoggedIn' | 'logOut'>
   slot: NaverSessionSlot
   /** The new window, hidden for an automatic login. */
   window: WebWindow
@@ -49,8 +55,8 @@ export interface LoginWindowOptions {
 /** A window in which a Naver account logs in: with its commerce ID, or in a popup with the Naver ID. */
 export class NaverLoginWindow extends LoginWindow {
   readonly #autofill: LoginAutofill | undefined
-  readonly #commerce = new CenterCredentialCapture([COMMERCE_FORM])
-  readonly #naver = new CenterCredentialCapture(NAVER_FORMS)
+  readonly #commerce: CenterCredentialCapture
+  readonly #naver: CenterCredentialCapture
   #withNaverId = false
 
   constructor(private readonly options: LoginWindowOptions) {
@@ -63,8 +69,14 @@ export class NaverLoginWindow extends LoginWindow {
       cookies: accounts.ensurePartition(slot).session.cookies,
       isAuthCookie: isNaverAuthCookie,
       popups: { ...naverPopups(shell), onPopup: (popup) => this.#meet(popup.page) },
+      forms: [COMMERCE_FORM, ...NAVER_FORMS],
     })
-    this.#autofill = credential && new LoginAutofill({ clock, page: window.page, credential, run: this.run })
+    this.#commerce = new CenterCredentialCapture([COMMERCE_FORM], clock)
+    this.#naver = new CenterCredentialCapture(NAVER_FORMS, clock)
+    const fillable = (saved: SmartstoreCredential) =>
+      this.#naver.withoutRefused(this.#commerce.withoutRefused(saved))
+    this.#autofill =
+      credential && new LoginAutofill({ clock, page: window.page, credential, fillable, run: this.run })
     this.#commerce.attach(window.page)
     this.#fillOnArrival(window.page)
     this.run?.armFormTimeout()
@@ -124,7 +136,25 @@ export class NaverLoginWindow extends LoginWindow {
   protected async check() {
     const status = await this.#status()
     if (status.state === 'error') throw new Error(status.message)
-    if (this.isOpen() && isConfirmed(status)) await this.#finish(status)
+    if (!this.isOpen()) return
+    if (isConfirmed(status)) await this.#finish(status)
+    else if (status.message === SMARTSTORE_NO_RIGHT_MESSAGE) await this.#lacksRight(status.message)
+  }
+
+  /** The center shows itself to such an account, and refuses whatever we ask for. */
+  async #lacksRight(message: string) {
+    const { accounts, clock, slot, window } = this.options
+    const isInCenter = () => this.isOpen() && naverLoginScreen(window.page.url()) === 'app'
+    if (!isInCenter()) return
+    // Right after a login the center may not know its rights yet.
+    await clock.sleep(RIGHTS_MS)
+    const again = await this.#status()
+    if (again.message !== message || !isInCenter() || !this.stop('error')) return
+    this.#autofill?.stop()
+    // Otherwise the next window would end on the same account at once.
+    await accounts.logOut(slot)
+    const status: LoginStatus = { state: 'error', message }
+    this.end(status, () => this.options.ended(status, {}))
   }
 
   protected async closed() {
@@ -161,8 +191,8 @@ export class NaverLoginWindow extends LoginWindow {
   }
 
   #typed(): TypedLogin {
-    if (this.#withNaverId) return { method: 'naver', credential: this.#naver.latest() }
-    const credential = this.#commerce.latest()
+    if (this.#withNaverId) return { method: 'naver', credential: this.#naver.accepted() }
+    const credential = this.#commerce.accepted()
     return { method: credential && 'commerce', credential }
   }
 }

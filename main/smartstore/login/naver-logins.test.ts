@@ -9,7 +9,10 @@ import { collectorStore } from '../../../tools/testing/center-setup'
 import type { TestShell } from '../../../platform/chromium/test-shell'
 import type { WebWindow } from '../../../platform/shell'
 import type { Store } from '../../../shared/stores/store-record'
-import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import {
+  SMARTSTORE_NO_RIGHT_MESSAGE,
+  SMARTSTORE_WRONG_ACCOUNT_MESSAGE,
+} from '../../../shared/smartstore/wrong-account'
 import { doriNaver, hanaNaver, type NaverLogin, stores as seeded } from '../../../stand-ins/seed'
 import { standInSmartstore } from '../../../stand-ins/smartstore'
 import { CredentialStore } from '../../account/credential-store'
@@ -150,6 +153,38 @@ test('shows the window to the person where the account asks for a second factor'
   await typeInto(window!.page, '[name=number]', '123456')
   await clickOn(window!.page, 'button')
   expect(await login).toMatchObject({ state: 'logged-in' })
+})
+
+test('a saved password that is refused is asked of the person, and not filled in again', async () => {
+  account(hanaNaver.naverId).mode = 'wrong-password'
+  credentials.saveSmartstoreCredential(living.storeId, hanaNaver.commerceId, 'old', 'commerce')
+  const login = session.openLogin(living.storeId, living.title, { auto: true })
+  const { page } = windows[0]!
+  const refused = `document.querySelector('main [role=alert]').textContent !== ''`
+  await until(() => page.run(refused).catch(() => false))
+  await limits.advance(20_000)
+  await until(() => windows[0]!.isVisible())
+  expect(session.loginWindowStates()).toMatchObject([{ twoFactor: false, wrongPassword: true }])
+  await page.run('location.reload(), 0')
+  const fields = `[...document.querySelectorAll('main input')].slice(0, 2).map(({ value }) => value).join()`
+  await until(async () => (await page.run(fields).catch(() => '')) === `${hanaNaver.commerceId},`)
+  account(hanaNaver.naverId).mode = 'ok'
+  await logInByHand(windows[0]!, hanaNaver)
+  expect(await login).toMatchObject({ state: 'logged-in' })
+  expect(credentials.getSmartstoreCredential(living.storeId)?.password).toBe(hanaNaver.password)
+})
+
+test('an account without the right to the dashboard hears so, and the next login begins anew', async () => {
+  const access = 'GET /api/v1/sellers/auths/front-access-control'
+  center.fail(access, { status: 403, body: { code: 'FORBIDDEN' } })
+  const login = session.openLogin(living.storeId, living.title)
+  await logInByHand(windows[0]!, hanaNaver)
+  expect(await login).toMatchObject({ state: 'error', message: SMARTSTORE_NO_RIGHT_MESSAGE })
+  center.clearFailures()
+  const next = session.openLogin(living.storeId, living.title)
+  await until(() => windows.length === 2)
+  await logInByHand(windows[1]!, hanaNaver)
+  expect(await next).toMatchObject({ state: 'logged-in' })
 })
 
 test('a person who asks for a hidden login gets to see it', async () => {

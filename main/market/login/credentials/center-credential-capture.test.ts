@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { WebPage } from '../../../../platform/shell'
+import { hanaNaver } from '../../../../stand-ins/seed'
 import { standInSmartstore } from '../../../../stand-ins/smartstore'
 import { standInShell } from '../../../../tools/testing/stand-in-shell'
 import { until } from '../../../../tools/until'
+import { systemClock } from '../../../base/clock'
 import { CenterCredentialCapture } from './center-credential-capture'
 
 const host = 'nid.naver.com'
@@ -16,7 +18,7 @@ afterAll(() => setup.close())
 
 async function openWatched(path: string) {
   const page = await setup.shell.openHiddenPage('persist:test')
-  const capture = new CenterCredentialCapture(forms)
+  const capture = new CenterCredentialCapture(forms, systemClock)
   capture.attach(page)
   await page.load(`https://${host}${path}`)
   return { page, capture }
@@ -70,5 +72,27 @@ test('believes no other page of the window, and watches each new document of the
     await happen(page, 'id', "KeyboardEvent('keydown', { key: 'Enter', bubbles: true })")
     await until(() => capture.latest()?.username === username)
   }
+  page.destroy()
+})
+
+test.each([
+  { name: 'the right password', password: hanaNaver.password, isKept: true },
+  { name: 'a wrong one, before the person logs in by phone', password: 'mistyped', isKept: false },
+])('keeps $name: $isKept', async ({ password, isKept }) => {
+  const { page, capture } = await openWatched('/nidlogin.login')
+  await watched(page)
+  await fill(page, 'id', hanaNaver.naverId)
+  await fill(page, 'pw', password)
+  const typed = { username: hanaNaver.naverId, password }
+  expect(capture.withoutRefused(typed)).toEqual(typed)
+  await page.run(`document.getElementById('log.login').click()`)
+  await until(() => capture.latest()?.password === password)
+  if (!isKept)
+    await until(() =>
+      page.run(`document.querySelector('[role=alert]')?.textContent !== ''`).catch(() => false),
+    )
+  await page.load(`https://${host}/two-step`)
+  expect(capture.accepted()).toEqual(isKept ? typed : undefined)
+  expect(capture.withoutRefused(typed).password).toBe('')
   page.destroy()
 })
