@@ -1,3 +1,4 @@
+import { DAY } from '../../shared/base/time'
 import { applyAppSettingsPatch, migrateAppSettings } from '../../shared/account/app-settings'
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { StoreListRow } from '../../shared/stores/store-record'
@@ -70,7 +71,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
   })
   const settings = migrateAppSettings()
   for (const { storeId } of rows) {
-    settings.autoOrderStores[storeId] = { enabled: true, minMarginRate: 10, enabledAt: now }
+    settings.autoOrderStores[storeId] = { enabled: true, minMarginRate: 10, enabledAt: now - 60 * DAY }
   }
   settings.autoFillStores = Object.fromEntries(
     rows.slice(0, 5).map(({ storeId }) => [storeId, { enabled: true, mode: 'limit', count: 1000 }]),

@@ -36,4 +36,6 @@ export async function setUpShop(application: Application) {
   await call('app.setSettings', { autoOrderStores: { [storeId]: autoOrder } })
   // The list of what was left to do had opened by itself.
   await press(application, '닫기')
+  // After a real press no ring would show where the focus went.
+  await application.page('document.activeElement.blur()')
 }

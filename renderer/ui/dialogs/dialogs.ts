@@ -9,10 +9,15 @@ import { topDialog } from './top-dialog'
 
 export const isDialogOpen = (): boolean => topDialog() !== undefined
 
+/** Reaches a dialog when the one that lay over it has closed. */
+export const UNCOVERED = 'uncovered'
+
 export function openDialog(dialog: HTMLDialogElement): void {
+  const beneath = topDialog()
   const giveBackFocus = rememberPlace()
   const leave = () => {
     placeToast()
+    beneath?.dispatchEvent(new Event(UNCOVERED))
     // The browser returns the focus to the element that had it, which a redraw may have replaced.
     if (document.activeElement === document.body) giveBackFocus()
     setTimeout(() => dispatchEvent(new Event(COVER_CLOSED)))

@@ -1,8 +1,7 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
 import { ask } from '../bridge'
-import { onVeilClick, openDialog } from './dialogs'
+import { onVeilClick, openDialog, UNCOVERED } from './dialogs'
 import { button, element } from '../elements'
-import { COVER_CLOSED } from '../hooks'
 import { SETTLE_MS } from '../settle'
 import { toast } from './toast'
 import { topDialog } from './top-dialog'
@@ -122,14 +121,10 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
     }
   }
   /** The second click of a double click must not decide what lay beneath the dialog that the first has closed. */
-  const onUncovered = () => {
-    if (topDialog() === dialog) settledAt = performance.now() + SETTLE_MS
-  }
+  dialog.addEventListener(UNCOVERED, () => (settledAt = performance.now() + SETTLE_MS))
   addEventListener('keydown', onKey, true)
-  addEventListener(COVER_CLOSED, onUncovered)
   dialog.addEventListener('close', () => {
     removeEventListener('keydown', onKey, true)
-    removeEventListener(COVER_CLOSED, onUncovered)
     dialog.remove()
   })
   dialog.addEventListener('cancel', (event) => {
