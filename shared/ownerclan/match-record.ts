@@ -13,6 +13,8 @@ export interface OwnerclanLink {
   matchMethod?: 'sellerNote' | 'note' | 'heuristic'
   /** The line's own item, or only what other lines of its order need. Anything else may stand in for the line's item. */
   holds?: 'item' | 'others'
+  /** Of a cancelled line: another one of its order, which is not cancelled, is sent with the same purchase. */
+  isNeeded?: true
 }
 
 /** A supplier purchase for the same recipient that may belong to the order. */
