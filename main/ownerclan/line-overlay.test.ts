@@ -86,7 +86,7 @@ describe('a line whose purchases', () => {
       'were cancelled beside that of a line that is listed no more',
       info('ordered', { ...link('A', 'cancelled'), holds: 'item' }, link('B')),
       { rows: [{ ...row('placed', 'A', 'B'), productOrderNos: ['11', '12'] }] },
-      { state: 'cancelled', links: [{ purchaseId: 'A' }] },
+      { state: 'cancelled', links: [{ purchaseId: 'A' }, { purchaseId: 'B', holds: 'others' }] },
     ],
     [
       'were linked by the seller',

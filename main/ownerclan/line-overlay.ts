@@ -29,13 +29,8 @@ export class PurchaseOverlay {
     this.#matched.set(line, { info: matched })
     const { productOrderNo } = line
     const own = rows.filter(({ productOrderNos }) => productOrderNos.includes(productOrderNo))
-    const others = new Set([...boughtForOthers(rows, [productOrderNo]), ...boughtBeside(matched, own)])
-    const found = withoutOthers(matched, others)
-    const rest = own.map((row) => ({
-      ...row,
-      purchaseIds: row.purchaseIds.filter((id) => !others.has(id)),
-    }))
-    line.ownerclan = withLinks(withRows(found, rest), rest, linked)
+    const found = withoutOthers(matched, boughtForOthers(rows, [productOrderNo]), boughtBeside(matched, own))
+    line.ownerclan = withLinks(withRows(found, own), own, linked)
   }
 }
 
@@ -54,27 +49,36 @@ const idsOf = (rows: readonly PurchaseRow[]) => new Set(rows.flatMap(({ purchase
  * What we have bought together with the line's own item, but from another sender, is for other lines. The marketplace may
  * not list these any more, and the line must not get their tracking number when its own purchase is cancelled.
  */
-function boughtBeside(info: OwnerclanInfo | undefined, rows: readonly PurchaseRow[]): string[] {
-  const own = (info?.links ?? []).flatMap(({ purchaseId, holds }) => (holds === 'item' ? [purchaseId] : []))
-  return rows
-    .filter(({ confirmed, productOrderNos }) => confirmed && productOrderNos.length > 1)
-    .filter(({ purchaseIds }) => purchaseIds.some((id) => own.includes(id)))
-    .flatMap(({ purchaseIds }) => purchaseIds.filter((id) => !own.includes(id)))
+function boughtBeside(info: OwnerclanInfo | undefined, rows: readonly PurchaseRow[]): ReadonlySet<string> {
+  const links = info?.links ?? []
+  const isOwn = (id: string) => links.some(({ purchaseId, holds }) => purchaseId === id && holds === 'item')
+  const together = rows.filter(
+    ({ confirmed, productOrderNos, purchaseIds }) =>
+      confirmed && productOrderNos.length > 1 && purchaseIds.some(isOwn),
+  )
+  const known = idsOf(together)
+  return new Set(
+    links.flatMap(({ purchaseId, holds }) => (!holds && known.has(purchaseId) ? [purchaseId] : [])),
+  )
 }
 
-/** Leaves out purchases for other lines of the order, which name it as well. */
+/** Leaves out purchases for other lines of the order, which name it as well. Those `beside` its own stay as such. */
 function withoutOthers(
   info: OwnerclanInfo | undefined,
   others: ReadonlySet<string | undefined>,
+  beside: ReadonlySet<string>,
 ): OwnerclanInfo | undefined {
-  const links = info?.links?.filter(({ purchaseId }) => !others.has(purchaseId))
-  if (info === undefined || links === undefined || links.length === info.links?.length) return info
+  const links = info?.links
+    ?.filter(({ purchaseId }) => !others.has(purchaseId))
+    .map((link) => (beside.has(link.purchaseId) ? { ...link, holds: 'others' as const } : link))
+  const isSame = links?.length === info?.links?.length && beside.size === 0
+  if (info === undefined || links === undefined || isSame) return info
   if (links.length === 0) return { state: 'not-ordered', linkCount: 0 }
   const rest = { ...info, links, linkCount: links.length }
   const [only, ...more] = liveLinks(links)
   if (more.length > 0) return rest
   if (only === undefined) {
-    const { purchaseId, ocStatus, amount } = links[0] ?? {}
+    const { purchaseId, ocStatus, amount } = links.find(({ holds }) => holds !== 'others') ?? {}
     const parcel = { trackingNumber: undefined, shippingCompany: undefined }
     return { ...rest, ...parcel, purchaseId, ocStatus, amount, state: 'cancelled' }
   }
