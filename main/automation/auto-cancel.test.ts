@@ -140,6 +140,22 @@ test('one line without a known purchase keeps the whole order from being cancell
   expect([sent, states()]).toEqual([[], ['manual']])
 })
 
+test('what waits for the seller holds up nothing that the buyer cancels later', async () => {
+  const { work, autoCancel, sent, states } = shop({ both: 'paid', own: 'paid' })
+  work.order('1', { ...CANCELLED, ...boughtAs('both') })
+  const needed = work.order('1', { ...boughtAs('both'), productOrderNo: '1-2' })
+  const apart = work.order('1', { ...boughtAs('own'), productOrderNo: '1-3' })
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([[], ['manual']])
+  Object.assign(apart, CANCELLED)
+  await autoCancel.run()
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel own', 'approve 1-3'], ['done']])
+  Object.assign(needed, CANCELLED)
+  await autoCancel.run()
+  expect(sent.slice(2)).toEqual(['cancel both', 'approve 1-1,1-2'])
+})
+
 test.each(['s', 'another'])(
   'a purchase that also serves an order of store %s is not cancelled',
   async (storeId) => {
