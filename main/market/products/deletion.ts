@@ -85,6 +85,8 @@ export interface LastChecks {
   lookAgain?: () => Promise<void>
   /** Returns why the product stays after all. */
   keep?: (id: string) => string | undefined
+  /** Called right before each request, with the channel numbers of the products that may be gone from then on. */
+  leaving?: (channelNos: readonly string[]) => void
 }
 
 /** How many numbers are looked up in one step. */

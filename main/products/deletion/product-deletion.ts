@@ -280,7 +280,7 @@ export class ProductDeletion {
         })
       },
       probe: center.run,
-      keep: options.keep,
+      checks: options,
       onBatch: (result, batchesDone, batches) =>
         this.#publish(storeId, { batchesDone, batches, ...countsOf(result) }),
     })
