@@ -11,7 +11,7 @@ import { LastingLines } from '../../market/lasting-lines'
 import { EmptyListError, ShortLists } from '../../market/short-lists'
 import type { CollectionRun, MarketOrders, ProductNumbersCache } from '../../market/market-orders'
 import type { AccountSlot, MarketSessionApi } from '../../market/market-session'
-import { failedReading, STOPPED } from '../../market/store-orders'
+import { failedReading, refusedReading, STOPPED } from '../../market/store-orders'
 import { ChannelError } from '../center/center-channel'
 import { type CenterPage, CenterRequestError, RenewedSessionError } from '../center/center-page'
 import type { SmartstoreCenter } from '../center/smartstore-center'
@@ -115,6 +115,8 @@ export class SmartstoreOrders implements MarketOrders {
       const failed = failedReading(error)
       if (!(error instanceof ChannelError || error instanceof CenterRequestError)) return failed
       const cls = classifyPageMessage(error.message)
+      if (error instanceof CenterRequestError && error.status === 403)
+        return { ...failed, message: refusedReading('smartstore', error), cls }
       return { ...failed, state: error.code === 'WRONG_ACCOUNT' ? 'wrong-account' : 'error', cls }
     }
   }
