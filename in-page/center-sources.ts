@@ -29,7 +29,16 @@ export async function readAssetVersions(): Promise<Record<string, string>> {
  */
 export async function checkMarkerSources(markers: readonly RequiredMarker[]): Promise<MarkerCheck[]> {
   const names = [...new Set(markers.flatMap(({ sources }) => sources))]
-  const texts = new Map(await Promise.all(names.map(async (name) => [name, await readSource(name)] as const)))
+  const texts = new Map(
+    await Promise.all(
+      names.map(async (name) => {
+        const text = await readSource(name)
+        // What has none of them is something else, such as the page of a maintenance.
+        const isIt = markers.some(({ marker, sources }) => sources.includes(name) && text?.includes(marker))
+        return [name, isIt ? text : undefined] as const
+      }),
+    ),
+  )
   return markers.map(({ area, operation, name, marker, sources }) => {
     const found = sources.some((source) => texts.get(source)?.includes(marker))
     const undecided = !found && sources.some((source) => texts.get(source) === undefined)

@@ -28,7 +28,7 @@ const center: Record<string, TestPage> = {
       '// orderStatus_ForOrderStatus smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery ' +
       'validatePlaceOrderSeller placeOrderSeller',
   },
-  '/static/order.bundle.js?c1&x': { body: '//' },
+  '/static/order.bundle.js?c1&x': { body: '// validatePlaceOrderSeller' },
   '/other.js?1': { body: '//' },
   '/u/customerInquiry': { body: 'customerInquiry/list commentAction' },
   '/login': { body: 'log in' },
@@ -107,17 +107,19 @@ test('a text that is gone from the center pauses what relies on it, until it is 
 test('what cannot be read proves nothing', async () => {
   pages['/u/customerInquiry'] = { status: 302, headers: { location: '/login' } }
   pages['/static/order.bundle.js?c1&x'] = { status: 500 }
-  pages['/static/nsale.bundle.js?n1'] = { body: '//' }
+  // A script without any of the texts is another one, or a page in its place.
+  pages['/static/nsale.bundle.js?n1'] = { body: '<html></html>' }
   await selfCheck.selfCheck(page)
   const undecided = diagnostics.snapshot().contractChecks.filter(({ status }) => status === 'unknown')
   expect(undecided.map(({ name }) => name)).toEqual([
+    'orderStatus_ForOrderStatus',
+    'smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery',
     '발주확인 검증',
     '발주확인 실행',
     '고객문의 목록',
     '고객문의 답변',
   ])
-  expect(diagnostics.isPaused('smartstore.confirm')).toBe(false)
-  expect(diagnostics.isPaused('smartstore.orders')).toBe(true)
+  expect(diagnostics.snapshot().health.filter(({ paused }) => paused)).toEqual([])
 })
 
 test('a start page that never answers holds nothing up', async () => {
