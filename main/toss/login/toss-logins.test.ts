@@ -69,6 +69,27 @@ test('a hidden login replaces the e-mail that the form remembers, and is shown f
   expect(await hidden).toMatchObject({ state: 'logged-in' })
 })
 
+test('a refused password is told as such, and is not saved when the person logs in by phone', async () => {
+  at.saved = credentialOf({ ...hanaToss, password: 'old' })
+  const hidden = at.session.openLogin(storeId, title, { auto: true })
+  const { page } = at.windows[0]!
+  const refused = () =>
+    page.run(`document.querySelector('[role=alert]').textContent.includes('비밀번호')`).catch(() => false)
+  await until(refused)
+  await at.limits.advance(20_000)
+  expect(at.session.loginWindowStates()).toMatchObject([{ twoFactor: false, wrongPassword: true }])
+  await typeInto(page, '[name=password]', 'mistyped')
+  await clickOn(page, 'form button')
+  await until(refused)
+  // They choose another way on the page.
+  await clickOn(page, 'h1')
+  await page.run(`fetch('/login', { method: 'POST', headers: { 'content-type': 'application/json' },
+    body: ${JSON.stringify(JSON.stringify({ username: hanaToss.email, password: hanaToss.password }))} })
+    .then(() => location.replace('/')), 0`)
+  expect(await hidden).toMatchObject({ state: 'logged-in' })
+  expect(at.saved).toBeUndefined()
+})
+
 test('who has logged in with a wrong account can log in with the right one', async () => {
   const wrong = at.session.openLogin(storeId, title)
   await logInByHand(at.windows[0]!, saeromToss)
