@@ -88,6 +88,7 @@ function fakeShell({
       onAllWindowsClosed: allClosed.on,
       onActivate: nothing,
       onBeforeQuit: nothing,
+      onGiveWay: nothing,
       onQuitCancelled: nothing,
       onWillQuit: willQuit.on,
       quit,
