@@ -5,13 +5,16 @@ import type { Figure, FigureGroup } from './figure'
 
 const run = promisify(execFile)
 
+/** At the marketplaces' real pace, but in simulated time. */
+async function simulated(shop: string): Promise<Figure[]> {
+  const { stdout } = await run(process.execPath, [join(import.meta.dirname, 'pace.js'), shop])
+  return stdout
+    .trim()
+    .split('\n')
+    .map((line): Figure => JSON.parse(line))
+}
+
 export const paceFigures: FigureGroup = {
-  /** At the marketplaces' real pace, but in simulated time. */
-  async pace() {
-    const { stdout } = await run(process.execPath, [join(import.meta.dirname, 'pace.js')])
-    return stdout
-      .trim()
-      .split('\n')
-      .map((line): Figure => JSON.parse(line))
-  },
+  pace: () => simulated('busy'),
+  paceOfTheBusiest: () => simulated('busiest'),
 }

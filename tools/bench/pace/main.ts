@@ -10,6 +10,11 @@ for (const level of ['log', 'info', 'warn', 'error'] as const) {
     process.env.PACE_LOG && process.stderr.write(`${format(...words)}\n`)
 }
 
-const { measurePace } = await import('./measure-pace')
-for (const figure of await measurePace(time)) say(JSON.stringify(figure))
+const measure = {
+  pace: async () => (await import('./measure-pace')).measurePace(time),
+  busiest: async () => (await import('./measure-busiest')).measureBusiest(time),
+}
+for (const figure of await measure[process.argv[2] === 'busiest' ? 'busiest' : 'pace']()) {
+  say(JSON.stringify(figure))
+}
 process.exit()

@@ -1,0 +1,88 @@
+import { DAY, HOUR, MINUTE, SECOND } from '../../../shared/base/time'
+import type { LoggedCall } from '../../../stand-ins/server'
+import { buy } from '../../month/events/buyers'
+import { listingsOf } from '../../month/listings'
+import { Seller } from '../../month/seller'
+import { Wellness } from '../../month/wellness'
+import { openWorld, type World } from '../../month/world'
+import type { SimulatedTime } from '../../simulated/time'
+import type { Figure } from '../figure'
+
+/** What forty stores sell in a day, and one of them in thirty. */
+const ORDERS_A_DAY = 1500
+const ORDERS_OF_A_STORE = 1100
+
+const NEW_ORDERS = 300
+
+/** How many orders the busiest seller's application buys in an hour, when more come than it can buy. */
+export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
+  // Modules load in real time.
+  await import('../../../main/app/assemble')
+  const world = openWorld(1, time, () => {})
+  world.travelMs = () => world.dice.whole(50, 150)
+  const asked = { lists: 0, markets: 0 }
+  const seller = new Seller(world, new Wellness(world), ({ operation, host, method }: LoggedCall) => {
+    if (operation === 'allOrders') asked.lists++
+    if (/naver|toss|11st/.test(host) && method !== 'OPTIONS') asked.markets++
+  })
+  fillTwoWeeks(world)
+  await time.passUntil(seller.setUp(), SECOND)
+  await time.passUntil(seller.does('app:setSettings', { autoFillStores: {}, autoRotateStores: {} }), SECOND)
+  await time.pass(HOUR)
+
+  const { purchases } = world.warehouse
+  const before = purchases.length
+  Object.assign(asked, { lists: 0, markets: 0 })
+  for (let count = 0; count < NEW_ORDERS; count++) {
+    const shop = world.dice.pick(world.shops)
+    const onSale = listingsOf(world, shop).filter(({ state, item }) => state === 'on sale' && item)
+    buy(shop, world.dice.pick(onSale), world.dice)
+  }
+  await time.passUntil(seller.does('orders:refresh'), SECOND)
+  await time.pass(HOUR)
+  const orders = new Set(purchases.slice(before).map(({ sellerNote }) => sellerNote)).size
+  seller.computer.kill()
+  seller.computer.throwAway()
+  const each = (count: number) => Math.round((10 * count) / orders) / 10
+  return [
+    // A hundred in an hour.
+    {
+      name: 'busiest-time-for-each-purchase',
+      value: Math.round(HOUR / SECOND / orders),
+      unit: 's',
+      goal: 36,
+    },
+    { name: 'busiest-supplier-lists-for-each', value: each(asked.lists), unit: 'requests', goal: 10 },
+    { name: 'busiest-market-requests-for-each', value: each(asked.markets), unit: 'requests' },
+  ]
+}
+
+/** What the stores have sold in a month, and bought for it in the last two weeks. */
+function fillTwoWeeks({ shops, warehouse, time, dice }: World) {
+  for (const { orders, accountId } of shops) orders.addMonth(accountId, ORDERS_OF_A_STORE, time.now())
+  const [account] = warehouse.accounts
+  const items = [...warehouse.items.values()].filter(({ options }) => options.length === 0)
+  if (account === undefined) throw new Error('Nobody buys')
+  const balance = 1_000_000_000_000
+  account.balance = balance
+  const count = 14 * ORDERS_A_DAY
+  for (let index = 0; index < count; index++) {
+    const number = `sold-${index}`
+    const bought = warehouse.buy(account, {
+      recipient: {
+        name: number,
+        phoneNumber: `010-${1000 + (index % 9000)}-${1000 + (index % 8999)}`,
+        destinationAddress: { addr1: '서울시 중구', addr2: '1', postalCode: '04524' },
+      },
+      sender: { name: '하나생활마켓', phoneNumber: '02-000-0000' },
+      products: [{ itemKey: dice.pick(items).key, quantity: 1, optionAttributes: [] }],
+      note: number,
+      sellerNote: number,
+      ordererNote: '',
+    })
+    for (const purchase of bought) {
+      purchase.createdAt = time.now() - 14 * DAY + Math.round(((index + 1) * (14 * DAY - MINUTE)) / count)
+      warehouse.advance(purchase, 'shipped')
+    }
+  }
+}
