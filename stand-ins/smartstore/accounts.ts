@@ -36,7 +36,8 @@ const channel = (number: number, accountId: string, channelName: string, more: P
   ...more,
 })
 
-export function seededAccounts(): Account[] {
+/** `more`: further stores of the first account. */
+export function seededAccounts(more: readonly string[] = []): Account[] {
   const [living, camping, home] = stores
   return [
     {
@@ -50,6 +51,7 @@ export function seededAccounts(): Account[] {
           roleGroupType: 'MANAGER',
           stateAsText: true,
         }),
+        ...more.map((accountId, index) => channel(100 + index, accountId, accountId)),
       ],
     },
     {

@@ -23,7 +23,7 @@ import { ProductBook } from './products/product-book'
 import { BulkRegistrations } from './products/registration'
 import { salesRoutes } from './sales'
 import { Sessions, type Visitor } from './sessions'
-import { shops } from './shops'
+import { type Shop, shops as seededShops } from './shops'
 import { Sources } from './sources'
 
 /**
@@ -48,10 +48,17 @@ import { Sources } from './sources'
  *     loginEndsDuring('hana_market', 'POST /o/v3/oa/delivery/refund')
  *     expect(executions(productOrderNo).dispatched).toBe(1)
  *
- * `mostOrders`: with how many of the last month each shop begins.
+ * `mostOrders`: with how many of the last month each shop begins. `more`: further shops of the first account.
  */
-export function standInSmartstore({ mostOrders = Infinity }: { mostOrders?: number } = {}) {
-  const accounts = seededAccounts()
+export function standInSmartstore({
+  mostOrders = Infinity,
+  more = [],
+}: {
+  mostOrders?: number
+  more?: readonly Shop[]
+} = {}) {
+  const accounts = seededAccounts(more.map(({ accountId }) => accountId))
+  const shops = [...seededShops, ...more]
   const sessions = new Sessions()
   const sources = new Sources()
   const protection = new Protection()

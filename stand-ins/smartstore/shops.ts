@@ -2,7 +2,7 @@ import { type Goods, campingGoods, homeGoods, livingGoods } from '../goods'
 import type { ProductStatus } from './products/product'
 import { storeToAdd, stores, webStore } from '../seed'
 
-interface Shop {
+export interface Shop {
   accountId: string
   goods: readonly Goods[]
   /** Number of product orders in the last thirty days. */

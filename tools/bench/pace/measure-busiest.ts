@@ -12,13 +12,14 @@ import type { Figure } from '../figure'
 const ORDERS_A_DAY = 1500
 const ORDERS_OF_A_STORE = 1100
 
+const STORES = 40
 const NEW_ORDERS = 300
 
 /** How many orders the busiest seller's application buys in an hour, when more come than it can buy. */
 export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
   // Modules load in real time.
   await import('../../../main/app/assemble')
-  const world = openWorld(1, time, () => {})
+  const world = openWorld(1, time, () => {}, STORES - 5)
   world.travelMs = () => world.dice.whole(50, 150)
   const asked = { lists: 0, markets: 0 }
   const seller = new Seller(world, new Wellness(world), ({ operation, host, method }: LoggedCall) => {
