@@ -18,6 +18,8 @@ export interface OrderSupplier {
    * them, because copies of the line share them.
    */
   overlay(line: OrderLine): void
+  /** A person wants to see what is true now, so nothing may be taken from memory. */
+  renew?(): void
 }
 
 /** For tests of orders alone. */

@@ -77,8 +77,14 @@ export function openOrders(
         getMore: published.getMore,
         getStore: (storeId) =>
           collector.getOrdersSnapshot().orders.filter((line) => line.storeId === storeId),
-        refresh: collector.refreshOrders,
-        refreshStoreOrders: (storeId) => collector.refreshStoreOrders([storeId]),
+        refresh() {
+          supplier.renew?.()
+          collector.refreshOrders()
+        },
+        refreshStoreOrders(storeId) {
+          supplier.renew?.()
+          collector.refreshStoreOrders([storeId])
+        },
         // The seller sends goods to this address.
         getSheet: current(async (storeId, orderNo: string) => {
           const { marketplaceType = 'naver' } = collector.getOrderSheet(storeId, orderNo)

@@ -127,7 +127,7 @@ export function openOwnerclan(
   const current = onCurrentOrders(orders)
   return {
     /** For the collector of orders. */
-    supplier: { enrich: enrichment.enrich, overlay },
+    supplier: { enrich: enrichment.enrich, overlay, renew: client.forgetPurchases },
     /** For the automations. */
     services,
     /** Called before the seller buys by hand. Automatic ordering leaves the order alone from then on. */

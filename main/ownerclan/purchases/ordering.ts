@@ -138,12 +138,16 @@ export class OwnerclanOrdering implements SupplierOrdering {
     try {
       const offer = await this.#offer(order, options, automatic)
       const result = await this.deps.client.inTurn(() => this.#buyOffer(offer, order, options, automatic))
-      this.deps.refreshLater(order.storeId)
+      // An automation buys one order after another, and the board shows each purchase already.
+      if (automatic === undefined) this.deps.refreshLater(order.storeId)
       return result
     } catch (error) {
       // By now the supplier's list may show what has become of the order. An automation looks there by itself.
       const mayBeBought = ['OC_UNCERTAIN', 'OC_ALREADY_PLACED'].includes(codeOf(error) ?? '')
-      if (automatic === undefined && mayBeBought) this.deps.refresh(order.storeId)
+      if (automatic === undefined && mayBeBought) {
+        this.deps.client.forgetPurchases()
+        this.deps.refresh(order.storeId)
+      }
       throw error
     } finally {
       this.#running.delete(key)
@@ -184,7 +188,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
       let list: Awaited<ReturnType<OwnerclanClient['findOrders']>>
       try {
         context = await orderContext(this.deps, order)
-        list = await this.#check.read(context)
+        list = await this.#check.readDoubts(context)
       } catch {
         return { state: 'unknown' }
       }

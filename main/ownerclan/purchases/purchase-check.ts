@@ -46,15 +46,28 @@ export class PurchaseCheck {
    * What was bought since the order was made, without what we have bought for other lines of it. `since`: only what is
    * new after an earlier reading.
    */
-  async read(context: OrderContext, since?: number) {
+  async read(context: OrderContext, since?: number, fresh = false) {
     const now = this.deps.clock.now()
     const oldest = now - LOOKBACK_DAYS * DAY
     const ordered = context.lines.map(({ orderedAt }) => orderedAt).filter((at) => at > oldest)
     // A day more on both sides: this computer's clock may be wrong.
     const from = (since ?? Math.min(now - 13 * DAY, ...ordered)) - DAY
-    const { orders, truncated } = await this.deps.client.findOrders(context.token, from, now + DAY)
+    const list = await this.deps.client.findOrders(context.token, from, now + DAY, fresh)
+    const { orders, truncated, isRemembered } = list
     const isShort = this.#isShort(accountOf(context), orders, from + DAY)
-    return { orders: this.#withoutOthers(context, orders), truncated: truncated || isShort }
+    return { orders: this.#withoutOthers(context, orders), truncated: truncated || isShort, isRemembered }
+  }
+
+  /**
+   * The same, but what speaks against a purchase is as it is now: somebody may just have cancelled that at the supplier's
+   * own site.
+   */
+  async readDoubts(context: OrderContext, since?: number) {
+    const list = await this.read(context, since)
+    if (!list.isRemembered) return list
+    const { exact, suspect } = this.duplicates(context, list.orders)
+    const isDoubtful = exact.length > 0 || suspect || this.deps.journal.overlapping(context).length > 0
+    return isDoubtful ? this.read(context, since, true) : list
   }
 
   /** What lacks a purchase of ours may lack others as well, unless it stays so. `since`: by our clock. */
@@ -101,7 +114,7 @@ export class PurchaseCheck {
 
   /** Reads what was bought, and throws when the order was. */
   async guard(context: OrderContext, since?: number): Promise<Guard> {
-    const { orders: listed, truncated } = await this.read(context, since)
+    const { orders: listed, truncated } = await this.readDoubts(context, since)
     if (!truncated) this.#release(context, listed)
     const orders = this.#withoutOthers(context, listed)
     const { exact, suspect } = this.duplicates(context, orders)
