@@ -66,6 +66,9 @@ export class SettingsStore {
     return this.#kept.unread
   }
 
+  /** The same to look something up: it must be neither kept nor changed. Automations ask for each of thousands of lines. */
+  readonly look = (): Readonly<AppSettings> => this.#current
+
   readonly getSettings = (): AppSettings => {
     // Everybody asks all the time, and parsing takes half as long as cloning.
     if (this.#text.of !== this.#current)

@@ -1,5 +1,5 @@
 import type { CollectorStore } from '../../shared/stores/store-record'
-import type { OrderSheet } from '../../shared/orders/order-line'
+import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
 import type { StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
 import type { ProductCounts, ProductStatusCounts } from '../../shared/products/keeping/counts'
 
@@ -12,6 +12,9 @@ export interface CollectionRun {
   finished(result: StoreCollectResult): void
 }
 
+/** What a marketplace shows of some orders at this moment. Those that are missing it doesn't show as to be sent. */
+export type OrdersLook = Pick<StoreCollectResult, 'orders' | 'sheets'>
+
 /** Reads the orders of one marketplace. */
 export interface MarketOrders {
   /** Its lists hide receivers, which are asked for once and kept. */
@@ -23,6 +26,11 @@ export interface MarketOrders {
    * marketplace could not be asked at all.
    */
   collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun): Promise<void>
+  /**
+   * Reads the orders of these lines and what their buyers want to cancel, which takes a few requests where the whole store
+   * takes dozens. Returns undefined when they are too far apart for that.
+   */
+  look?(storeId: string, lines: readonly OrderLine[]): Promise<OrdersLook | undefined>
   /**
    * Asks anew for what is known of the order's receiver and products only from an earlier collection. Returns undefined
    * when nothing is, and rejects when it can't be found out.

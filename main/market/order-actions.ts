@@ -42,7 +42,7 @@ export interface SentActions {
   unclear(storeId: string, productOrderNos: readonly string[]): void
 }
 
-interface OrderActionsDeps {
+export interface OrderActionsDeps {
   center: OrderCenter
   orders: {
     getOrdersSnapshot: () => Pick<OrdersSnapshot, 'orders'>

@@ -63,6 +63,9 @@ export class OrderCollector {
   /** Callbacks of callers that wait for a store's next result, with its id. */
   readonly #waiting = new Map<(row: StoreCollection | undefined) => void, string>()
   readonly #removedStores = new Set<string>()
+  readonly #marketOf = new Map<string, MarketplaceType>()
+  /** When single orders were last looked at since their store was read, by store and number. */
+  readonly #seen = new Map<string, Map<string, number>>()
   #previous: OrdersSnapshot | undefined
 
   constructor(private readonly deps: OrderCollectorDeps) {
@@ -156,6 +159,42 @@ export class OrderCollector {
     return isFresh || this.refreshStoreOrdersAndWait(storeId)
   }
 
+  /**
+   * Looks at single orders of the store where that was last done longer ago. Returns the numbers of those that the
+   * marketplace still shows, with the board as they are now. Undefined when they can't be read.
+   */
+  readonly lookAtOrders = async (
+    storeId: string,
+    orderNos: readonly string[],
+    oldestMs: number,
+  ): Promise<ReadonlySet<string> | undefined> => {
+    const { clock, markets } = this.deps
+    const isFresh = (at = 0) => clock.now() - at >= 0 && clock.now() - at < oldestMs
+    const store = this.#board.current.stores.find((one) => one.storeId === storeId)
+    if (store?.state !== 'ok') return undefined
+    if (isFresh(store.collectedAt)) return new Set(orderNos)
+    const seen = this.#seen.get(storeId) ?? new Map<string, number>()
+    this.#seen.set(storeId, seen)
+    const lines = this.#board.current.orders.filter(
+      (line) =>
+        line.storeId === storeId && orderNos.includes(line.orderNo) && !isFresh(seen.get(line.orderNo)),
+    )
+    if (lines.length > 0) {
+      const market = markets[this.#marketOf.get(storeId) ?? 'naver']
+      const look = await market.look?.(storeId, lines).catch(() => 'failed' as const)
+      if (look === 'failed') return undefined
+      if (look === undefined) {
+        return (await this.refreshStoreOrdersAndWait(storeId)) ? new Set(orderNos) : undefined
+      }
+      // The whole store may show more.
+      if (this.#board.see(storeId, look)) this.refreshStoreOrdersLater(storeId)
+      const found = new Set(look.orders.map(({ productOrderNo }) => productOrderNo))
+      for (const { orderNo } of lines) seen.set(orderNo, clock.now())
+      for (const { orderNo, productOrderNo } of lines) if (!found.has(productOrderNo)) seen.delete(orderNo)
+    }
+    return new Set(orderNos.filter((orderNo) => isFresh(seen.get(orderNo))))
+  }
+
   readonly clearStoreOrders = (storeId: string, removeStore = false) => {
     for (const market of Object.values(this.deps.markets)) market.forget?.(storeId)
     if (removeStore) this.#removedStores.add(storeId)
@@ -222,6 +261,7 @@ export class OrderCollector {
   ) {
     const { clock, markets, supplier } = this.deps
     if (!asked) this.#board.keepOnly(new Set(listed.map(({ storeId }) => storeId)))
+    for (const { storeId, marketplaceType } of listed) this.#marketOf.set(storeId, marketplaceType)
     const present = listed.filter(({ storeId }) => !this.#removedStores.has(storeId))
     const groups = this.#groupsOf(present.filter(({ storeId }) => asked?.has(storeId) ?? true))
     const stores = groups.flat()
@@ -320,6 +360,7 @@ export class OrderCollector {
 
   #accept(result: StoreCollectResult, isSupplied: boolean) {
     this.#board.accept(result, isSupplied)
+    this.#seen.delete(result.store.storeId)
     this.#tellWaiting(result.store)
   }
 

@@ -6,19 +6,24 @@ const OLDEST_MS = 10 * MINUTE
 
 /**
  * For whatever sends goods to a buyer without the marketplace having a say. Where nothing is collected by itself, and after
- * the computer has slept, the board may be yesterday's: buyers have cancelled since, or have moved. The store is read again
- * first then.
+ * the computer has slept, the board may be yesterday's: buyers have cancelled since, or have moved. The order is looked at
+ * again first then, and its whole store where that doesn't show it.
  */
 export const onCurrentOrders =
-  (orders: () => Pick<OrderCollector, 'getOrdersSnapshot' | 'readLatestOrders'>) =>
-  <More extends unknown[], Result>(act: (storeId: string, ...more: More) => Promise<Result>) =>
-  async (storeId: string, ...more: More): Promise<Result> => {
+  (orders: () => Pick<OrderCollector, 'getOrdersSnapshot' | 'lookAtOrders' | 'readLatestOrders'>) =>
+  <More extends unknown[], Result>(
+    act: (storeId: string, orderNo: string, ...more: More) => Promise<Result>,
+  ) =>
+  async (storeId: string, orderNo: string, ...more: More): Promise<Result> => {
     const { stores } = orders().getOrdersSnapshot()
     const state = stores.find((store) => store.storeId === storeId)?.state
     // A store that could not be read is asked again. Without a login there is nothing to ask.
     const canBeRead = state === 'ok' || state === 'error'
-    if (canBeRead && !(await orders().readLatestOrders(storeId, OLDEST_MS))) {
+    const isCurrent = async () =>
+      (await orders().lookAtOrders(storeId, [orderNo], OLDEST_MS))?.has(orderNo) ||
+      (await orders().readLatestOrders(storeId, OLDEST_MS))
+    if (canBeRead && !(await isCurrent())) {
       throw new Error('주문이 그사이 바뀌었는지 확인하지 못했습니다. 잠시 후 다시 시도하세요.')
     }
-    return act(storeId, ...more)
+    return act(storeId, orderNo, ...more)
   }

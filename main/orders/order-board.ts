@@ -1,5 +1,6 @@
 import { isSameJson } from '../../shared/base/json'
 import { classifyOrderLine } from '../../shared/orders/order-category'
+import { linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import { awaitsAddress } from '../../shared/orders/sheet-blocked'
@@ -10,6 +11,7 @@ import {
   type StoreCollectResult,
 } from '../../shared/orders/snapshot'
 import type { Clock } from '../base/clock'
+import type { OrdersLook } from '../market/market-orders'
 import type { OrderSupplier } from './supplier'
 
 const nothing = (): OrdersSnapshot => ({
@@ -199,6 +201,18 @@ export class OrderBoard {
       return newer === undefined ? line : this.#laidOver({ ...line, ...stateFields(newer) })
     })
     this.publish({ orders })
+  }
+
+  /** Takes what the marketplace shows of some orders. Returns whether something was different. */
+  see(storeId: string, { orders, sheets = [] }: OrdersLook): boolean {
+    const shown = linesOf(this.#current.orders, storeId)
+    const changed = orders.filter((line) => {
+      const before = shown.get(line.productOrderNo)
+      return before !== undefined && !isSameJson(stateFields(before), stateFields(line))
+    })
+    for (const sheet of sheets) this.renewSheet(sheet)
+    if (changed.length > 0) this.renew(storeId, changed)
+    return changed.length > 0
   }
 
   /** Call it when something was ordered from the supplier or linked to a purchase. */

@@ -27,6 +27,10 @@ const statuses = new Map<string, Status>([
 ])
 
 export const st11StatusCodes: readonly string[] = [...statuses.keys()]
+/** Of lines that are still to be sent. */
+export const st11UnsentCodes: readonly string[] = st11StatusCodes.filter(
+  (code) => statuses.get(code)?.productOrderStatus === 'PAYED',
+)
 
 /** Open requests, and finished cancellations. */
 export const st11CancelLists = ['01', '02'] as const

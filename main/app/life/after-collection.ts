@@ -16,6 +16,7 @@ export interface OrderAutomation {
 export class AfterCollection {
   readonly #automations: OrderAutomation[] = []
   #runs = 0
+  #isWanted = false
 
   constructor(
     private readonly deps: {
@@ -30,11 +31,17 @@ export class AfterCollection {
   /** Also between two requests, such as a cancellation at the supplier and the one on the marketplace. */
   readonly isRunning = (): boolean => this.#runs > 0
 
+  /** An automation has not got through its work: all run once more, as soon as the others have had their turn. */
+  readonly again = () => void (this.#isWanted = true)
+
   /** Never rejects. A failed automation does not keep the next one from running. */
   readonly run = async () => {
     this.#runs++
     try {
-      await this.#runAll()
+      do {
+        this.#isWanted = false
+        await this.#runAll()
+      } while (this.#isWanted)
     } finally {
       this.#runs--
     }

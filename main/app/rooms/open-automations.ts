@@ -36,7 +36,7 @@ interface AutomationsOptions {
   orders: Orders
   stores: StoreList
   ownerclan: Ownerclan
-  actions: Actions['actions']
+  actions: Actions['automatic']
   logins: Logins
 }
 
@@ -79,9 +79,9 @@ export function openAutomations(
         ...shared,
         file: file('auto-cancel.json'),
         enabled: (storeId) =>
-          isOn(storeId) && (storeId === undefined || autoCancelEnabled(settings.getSettings(), storeId)),
+          isOn(storeId) && (storeId === undefined || autoCancelEnabled(settings.look(), storeId)),
         purchases,
-        servedSince: (store) => servedSince(settings.getSettings(), store),
+        servedSince: (store) => servedSince(settings.look(), store),
         orderingBusy: () => ordering().isBusy(),
         oc: {
           status: async (store, id) => client.getOrderState(await tokenOf(store), id),
@@ -99,12 +99,13 @@ export function openAutomations(
         ...shared,
         file: file('auto-order.json'),
         balanceFile: file('auto-order-balance.json'),
-        settings: settings.getSettings,
+        settings: settings.look,
         ordering,
         enabled: () => isOn(),
         isOurs: async (storeId) => !stores.isOfAnother(storeId) && life.lease.confirmed(),
         awaitsAddress: collector.awaitsAddress,
-        renewOrders: (storeId) => collector.readLatestOrders(storeId, OLDEST_ORDERS),
+        lookAt: (storeId, orderNos) => collector.lookAtOrders(storeId, orderNos, OLDEST_ORDERS),
+        again: life.runAgain,
         linked,
         blocked: (storeId) => diag.blocked(market(storeId), 'auto-order'),
         confirm: actions.confirmMarketOrders,
@@ -119,7 +120,7 @@ export function openAutomations(
         ...shared,
         file: file('auto-invoice.json'),
         enabled: (storeId) =>
-          isOn(storeId) && (storeId === undefined || autoInvoiceEnabled(settings.getSettings(), storeId)),
+          isOn(storeId) && (storeId === undefined || autoInvoiceEnabled(settings.look(), storeId)),
         isOurPurchase(line) {
           try {
             return purchases(line).some(({ state }) => state === 'placed')
@@ -138,7 +139,7 @@ export function openAutomations(
     async run() {
       // Where this computer's clock is slow, older orders would be bought than the seller wanted.
       const now = Math.max(clock.now(), life.lease.snapshot().heartbeatAt)
-      const patch = lateAutoOrderPatch(settings.getSettings(), now)
+      const patch = lateAutoOrderPatch(settings.look(), now)
       if (patch) settings.setSettings(patch)
     },
     failure: {

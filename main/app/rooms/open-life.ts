@@ -115,6 +115,8 @@ export function openLife(
     add: life.add,
     /** Runs after each collection of orders. */
     afterCollection: automations.add,
+    /** For what does not get through its work in one run: all of them follow once more, without a collection. */
+    runAgain: automations.again,
     /** Called when a collection of orders has ended. */
     collected: automations.run,
     /** An update waits with its restart while one of these returns true. */

@@ -40,6 +40,8 @@ export function autoOrderShop(work = someWork()) {
     isOurs: true,
     /** Reads the orders of the store again. */
     renew: async () => true,
+    /** How often another run was asked for. */
+    again: 0,
     /** The numbers of gifts whose receivers have given no address. */
     gifts: new Set<string>(),
     /** The lines whose purchase was looked for. */
@@ -56,7 +58,8 @@ export function autoOrderShop(work = someWork()) {
       linked: () => false,
       isOurs: async () => supplier.isOurs,
       awaitsAddress: ({ orderNo }) => supplier.gifts.has(orderNo),
-      renewOrders: () => supplier.renew(),
+      lookAt: async (_, orderNos) => ((await supplier.renew()) ? new Set(orderNos) : undefined),
+      again: () => supplier.again++,
       balanceChanged: (stores) => (supplier.short = stores),
       bought: () => {},
       confirm: async (_, productOrderNos) => {

@@ -198,6 +198,7 @@ test('an account whose session is renewed again and again does not count as logg
     center: {
       hold: (_slot, _job, work) => work(),
       onPage: () => Promise.reject(new RenewedSessionError('smartstore')),
+      work: () => Promise.reject(new RenewedSessionError('smartstore')),
     },
   })
   const results = await collect([living], { from: renewing })

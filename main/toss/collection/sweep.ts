@@ -30,6 +30,9 @@ export const urgentTabs = [
  */
 export const allTabs = [...urgentTabs, '배송완료', '구매확정'] as const
 
+/** Where orders stand that are still to be sent: new ones first. */
+export const unsentTabs = ['결제완료', '상품준비중', '발송지연', '발송기한초과'] as const
+
 export type OrderTab = (typeof allTabs)[number]
 
 export interface FoundClaim {
