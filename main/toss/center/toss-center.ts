@@ -2,6 +2,7 @@ import type { Shell, WebPage } from '../../../platform/shell'
 import { SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import type { AnswerGuard } from '../../market/center/answer-guard'
+import { centerAway } from '../../market/center/center-away'
 import { deadline } from '../../market/center/center-deadline'
 import { CenterWork, type SellerCenter } from '../../market/center/center-work'
 import { governedLoad, queueRequests } from '../../market/traffic/governed-page'
@@ -86,8 +87,11 @@ const sellerCenter = (
   forgetLogin: (slot) => accounts.forgetCheck(slot),
   canReuse: async (page) => showsCenter(page) && (await isAlive(page)),
   async workFor(page, store, slot, label) {
-    if (isLoginPage(page.url())) accounts.loggedOut(slot, openedAt(page))
-    if (!showsCenter(page)) throw new LoggedOutError(market)
+    if (isLoginPage(page.url())) {
+      accounts.loggedOut(slot, openedAt(page))
+      throw new LoggedOutError(market)
+    }
+    if (!showsCenter(page)) throw centerAway(market)
     // The center may have loaded a page anew since it was used last.
     await queueRequests(governor, market, page)
     const { merchantUserId } = await accounts.accountForWork(slot)
