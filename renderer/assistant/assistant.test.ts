@@ -73,6 +73,16 @@ test('a late answer to an old question does not reach the new conversation', asy
   expect(screen.calls('agent.reset')).toEqual([['claude']])
 })
 
+test('the drawer gives way when Tab leads beneath it', async () => {
+  const screen = await openChat()
+  const isOpen = `!document.querySelector('.assistant').hidden`
+  await screen.page.focus('.collect')
+  await screen.page.keyboard.press('Shift')
+  expect(await screen.page.evaluate(isOpen)).toBe(true)
+  await screen.page.keyboard.press('Tab')
+  await screen.holds(`!(${isOpen})`)
+})
+
 test('a question that is refused stays to be sent again, and Enter sends none while an answer runs', async () => {
   const screen = await openChat({
     handlers: { agent: { send: refusing('INTERNAL', '질문은 4000자 이하로 입력해 주세요.') } },
