@@ -92,6 +92,14 @@ export const attentionPictures: Picture[] = [
             stores: ['달토끼상점', '구름살림', '별빛주방'],
           },
           {
+            kind: 'wrong-password',
+            key: 'toss-1',
+            market: 'toss',
+            storeId: 'store-3',
+            storeIds: ['store-3'],
+            stores: ['별빛주방'],
+          },
+          {
             kind: 'blocked',
             key: 'st11',
             market: 'st11',
