@@ -217,7 +217,7 @@ export const smartstore: CapabilityManifest = {
           mainChecked: true,
           expect: { contents: 'array', 'contents[].id': NUMERIC, totalPages: 'number' },
         },
-        { path: '/api/v3/contents/comments/{id}/replies', mainChecked: true },
+        { path: '/api/v3/contents/comments/{id}/replies', mainChecked: true, notFoundOk: true },
         { method: 'POST', path: '/api/v3/contents/comments', mainChecked: true },
         {
           method: 'POST',
@@ -236,6 +236,7 @@ export const smartstore: CapabilityManifest = {
           path: '/u/customerInquiry/inquiryComment/{id}',
           reads: true,
           mainChecked: true,
+          notFoundOk: true,
           expect: { bSuccess: 'boolean', htReturnValue: 'object' },
         },
         { method: 'POST', path: '/u/customerInquiry/commentAction', mainChecked: true },

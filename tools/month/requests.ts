@@ -29,6 +29,15 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       sending: one(center, 'POST /o/sale/delivery/dispatch2'),
       approving: one(center, 'POST /o/v3/oa/delivery/refund'),
       saving: one(center, 'PATCH /api/products'),
+      /** What is asked of one question, besides the lists. */
+      questions: [
+        [center, 'GET /api/v3/contents/comments/:id/replies'],
+        [center, 'POST /u/customerInquiry/inquiryComment/:id'],
+      ] satisfies Request[],
+      answering: [
+        [center, 'POST /api/v3/contents/comments'],
+        [center, 'POST /u/customerInquiry/commentAction'],
+      ] satisfies Request[],
       everything: one(center, '* /*'),
     },
     toss: {
@@ -38,6 +47,8 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       sending: one(toss.api, 'PUT /api-public/v3/shopping-order/order/shipping-number'),
       approving: one(toss.api, 'POST /api-public/v3/shopping-order/orders/claims/cancel/approve-request'),
       saving: one(toss.api, 'PUT /api-public/v2/shopping-internal/products/:id'),
+      questions: one(toss.api, 'GET /api-public/v3/shopping-chat/rooms/:roomId/messages'),
+      answering: one(toss.api, 'POST /api-public/v3/shopping-chat/rooms/:roomId/messages'),
       everything: one(toss.api, '* /*'),
     },
     st11: {
