@@ -15,7 +15,7 @@ import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
 import { applyOrderMargins, expectedItemCost } from '../../shared/ownerclan/margin'
 import { matchOrderToOwnerclan, resolveCrossOrderHeuristics } from '../../shared/ownerclan/match'
 import { classifyOrderError } from '../../shared/ownerclan/order-error'
-import { deriveLumaroOrOwnerclanProductId } from '../../shared/ownerclan/product-code'
+import { classifyProductCode, deriveLumaroOrOwnerclanProductId } from '../../shared/ownerclan/product-code'
 import type { OwnerclanItem, OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
 import {
   PurchaseIndex,
@@ -46,6 +46,13 @@ interface EnrichmentDeps {
   verification: Pick<OwnerclanVerification, 'verified' | 'failed'>
 }
 
+/** The key of whatever may stand on a list of purchases. */
+const SOMETHING = ''
+
+/** The seller has confirmed the order, which is done when the goods are bought. */
+const isBoughtByNow = ({ placingOrderAt, sellerProductCode }: OrderLine): boolean =>
+  Boolean(placingOrderAt) && classifyProductCode(sellerProductCode) !== 'unknown'
+
 /** The stores that share a supplier account. */
 interface AccountGroup {
   userName: string
@@ -73,7 +80,7 @@ export class OwnerclanEnrichment {
 
   constructor(private readonly deps: EnrichmentDeps) {
     this.#whole = new WholeOrders(deps.clock)
-    this.#listed = new RollCall(deps.clock)
+    this.#listed = new RollCall(deps.clock, () => [[SOMETHING, deps.clock.now()]])
   }
 
   /** Once the signal is aborted, it stops and the results are of no use. */
@@ -152,7 +159,9 @@ export class OwnerclanEnrichment {
       const from = ownerclanQueryFrom([...open, ...cancelled.map(sinceOrdered)], now)
       const { orders, truncated: isCut } = await client.findOrders(token, from, now)
       if (signal.aborted) return
-      const truncated = isCut || this.#isShorter(ownerclanAccountKey(userName, password), orders, from)
+      const mustHave = open.some((line) => line.orderedAt >= from && isBoughtByNow(line))
+      const account = ownerclanAccountKey(userName, password)
+      const truncated = isCut || this.#isShorter(account, orders, from, mustHave)
       open.push(...settled.filter(isCalledOff(orders)))
       const lines = results.flatMap((result) => result.orders)
       const purchases = new PurchaseIndex(orders, [...new Set(lines.map(({ orderNo }) => orderNo))])
@@ -188,14 +197,23 @@ export class OwnerclanEnrichment {
     }
   }
 
-  /** Whether purchases have left the list. It may lack new ones as well, so what it lacks proves nothing. */
-  #isShorter(account: string, purchases: readonly OwnerclanOrder[], from: number): boolean {
+  /**
+   * Whether purchases have left the list. It may lack new ones as well, so what it lacks proves nothing. `mustHave`: it can't
+   * be empty. That is all that a computer can tell which has never read it before.
+   */
+  #isShorter(
+    account: string,
+    purchases: readonly OwnerclanOrder[],
+    from: number,
+    mustHave: boolean,
+  ): boolean {
     const listed = new Map(
       purchases.map((purchase) => [
         purchaseIdOf(purchase) ?? '',
         ownerclanCreatedAt(purchase.createdAt) ?? 0,
       ]),
     )
+    if (purchases.length > 0 || !mustHave) listed.set(SOMETHING, this.deps.clock.now())
     const goneAfter = (createdAt: number) => (createdAt >= from ? GONE_AFTER : 0)
     return this.#listed.missing(account, listed, goneAfter).size > 0
   }
