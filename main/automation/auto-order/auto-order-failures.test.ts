@@ -410,6 +410,18 @@ test('a confirmation that fails leaves the purchase as it is, and is tried again
   expect([stateOf('1'), bought, confirmed]).toEqual(['placed', ['1'], ['1-1']])
 })
 
+test('the seller hears nothing of a confirmation that works when the computer is awake again', async () => {
+  const { work, autoOrder, supplier, confirmed } = shop()
+  work.order('1')
+  supplier.confirms = false
+  await autoOrder.run()
+  supplier.confirms = true
+  work.pass(2 * HOUR)
+  expect(work.recollected).toEqual(['s'])
+  await autoOrder.run()
+  expect([confirmed, work.notices.map(({ title }) => title)]).toEqual([['1-1'], ['자동 발주 1건']])
+})
+
 test('orders that can never be confirmed keep no other one from being bought', async () => {
   const { work, autoOrder, supplier, bought } = shop()
   for (let order = 1; order <= 21; order++) work.order(String(order))

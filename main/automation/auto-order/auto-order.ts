@@ -216,7 +216,7 @@ export class AutoOrder {
   }
 
   #finish() {
-    for (const row of this.#journal.list()) if (row.state === 'confirm_failed') this.#news.tell(row)
+    this.#confirmations.tellFailed()
     const { lines, rates, orders } = this.#bought
     for (const [storeId, count] of orders) this.#news.placed(storeId, count)
     if (lines.length > 0) this.deps.bought(lines, rates)
