@@ -216,7 +216,6 @@ export class AutoOrder {
   }
 
   #finish() {
-    this.#confirmations.tellFailed()
     const { lines, rates, orders } = this.#bought
     for (const [storeId, count] of orders) this.#news.placed(storeId, count)
     if (lines.length > 0) this.deps.bought(lines, rates)
