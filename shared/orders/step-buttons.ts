@@ -77,7 +77,7 @@ const plain = { primary: false, warning: false, danger: false }
 const orderName = ({ supplier }: LineFlags) => (supplier === 'ownerclan' ? 'OC 발주' : '발주')
 
 function orderedLabel(flags: LineFlags): string {
-  if (flags.supplierOrderState === 'market') return 'N배송 · 발주 불필요'
+  if (flags.supplierOrderState === 'market') return 'N배송 ✓'
   return flags.supplierOrderState === 'manual' ? '발주 ✓ (직접)' : `${orderName(flags)} ✓`
 }
 

@@ -72,6 +72,8 @@ it.each<[string, Partial<OrderLine>[]]>([
     ],
   ],
   ['', [{ claimStatus: 'EXCHANGE_REDELIVERING' }]],
+  ['all confirm waiting', [{ sellerProductCode: OWNERCLAN, ownerclan: missing, sentByMarket: true }]],
+  ['', [{ sellerProductCode: OWNERCLAN, ownerclan: missing, sentByMarket: true, placingOrderAt: 1 }]],
 ])('an order stands under "%s": %j', (expected, lines) => {
   const [group] = orderGroups(lines.map(someLine))
   if (group === undefined) throw new Error('No order')

@@ -48,11 +48,8 @@ export function lineFlags(line: OrderLine): LineFlags {
   const claim = claimOf(line)
   const claimStep = claim && claimStepOf(line)
   const state = ownerclan?.state
-  const supplierOrderState = supplierManual
-    ? 'manual'
-    : line.sentByMarket && state !== 'ordered'
-      ? 'market'
-      : state
+  const isSentByMarket = line.sentByMarket === true && state !== 'ordered'
+  const supplierOrderState = supplierManual ? 'manual' : isSentByMarket ? 'market' : state
   return {
     marketConfirmed: Boolean(line.placingOrderAt) || shipped,
     supplier,
@@ -67,7 +64,7 @@ export function lineFlags(line: OrderLine): LineFlags {
     ...(claimStep === undefined ? {} : { claimStep }),
     actionable:
       claim === undefined
-        ? line.productOrderStatus === 'PAYED'
+        ? line.productOrderStatus === 'PAYED' && !(isSentByMarket && line.placingOrderAt)
         : claimStep !== 'cancelling' && claimStep !== 'resending',
     invoiceRegistered: Boolean(line.invoiceNo) || shipped,
     balanceShort: line.autoOrder?.balanceShort === true,
