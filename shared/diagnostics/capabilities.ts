@@ -44,7 +44,8 @@ export const stoppedBy = (market: ContractMarket, name: string): string[] =>
     ? []
     : Object.entries(manifests[market].automations).flatMap(([automation, needed]) =>
         isAutomation(automation) && !NEVER_STOPPED.includes(automation) && needed.includes(name)
-          ? [AUTOMATION_LABELS[automation]]
+          ? // Orders are bought nevertheless.
+            [automation === 'auto-order' ? '자동 발주확인' : AUTOMATION_LABELS[automation]]
           : [],
       )
 
