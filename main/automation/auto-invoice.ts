@@ -73,7 +73,7 @@ interface AutoInvoiceDeps extends NewsDeps {
     options: InvoiceOptions,
   ) => Promise<IpcResult<InvoiceResult>>
   /** Shows the marks of all lines. */
-  publish: () => void
+  publish: (changed?: readonly { orderNo: string }[]) => void
 }
 
 const keyOf = ({ storeId, productOrderNo, trackingNumber }: AutoInvoiceEntry) =>

@@ -19,7 +19,7 @@ export interface ApprovalDeps {
   blocked: (storeId: string) => boolean
   approve: (storeId: string, productOrderNos: readonly string[]) => Promise<IpcResult<CancelApprovalResult>>
   /** Shows the marks of all lines. */
-  publish: () => void
+  publish: (changed?: readonly { orderNo: string }[]) => void
 }
 
 interface Collaborators extends ApprovalDeps {

@@ -35,10 +35,11 @@ interface JournalOptions<Row> {
 export class Journal<Row extends object> {
   readonly #file: GrowingList<Readonly<Row>>
   #rows: ReadonlyMap<string, Readonly<Row>>
-  #revision = 0
   /** Its changes are written when they are complete. */
   #isGathering = false
-  #shown = ''
+  #shown: string | undefined
+  /** What was written or forgotten since then. */
+  readonly #changed: Readonly<Row>[] = []
 
   constructor(private readonly options: JournalOptions<Row>) {
     const { file, clock, keyOf, fields, standIn, isOver, rests, unreadable } = options
@@ -75,6 +76,7 @@ export class Journal<Row extends object> {
     for (const [key, row] of this.#rows) {
       const repaired = repair(row)
       if (repaired === row) continue
+      this.#changed.push(row)
       left ??= new Map(this.#rows)
       left.delete(key)
       if (repaired === undefined) continue
@@ -100,14 +102,14 @@ export class Journal<Row extends object> {
   }
 
   /**
-   * Calls `publish` if the rows have changed since the last time, or what else the marks of lines depend on. The page gets
-   * all orders with each call.
+   * Calls `publish` with the rows that have changed since the last time, or without any when what else the marks of lines
+   * depend on is another.
    */
-  show(publish: () => void, otherwise = '') {
-    const shown = `${this.#revision} ${otherwise}`
-    if (shown === this.#shown) return
-    this.#shown = shown
-    publish()
+  show(publish: (changed?: readonly Readonly<Row>[]) => void, otherwise = '') {
+    const changed = this.#changed.splice(0)
+    if (otherwise !== this.#shown) publish()
+    else if (changed.length > 0) publish(changed)
+    this.#shown = otherwise
   }
 
   /** Returns when the rows are on the disk. When it throws, nothing has changed. */
@@ -116,11 +118,16 @@ export class Journal<Row extends object> {
     const now = clock.now()
     // Not through a list: there may be a hundred thousand of them.
     const next = new Map(this.#rows)
-    if (isOver) for (const [key, row] of next) if (isOver(row, now)) next.delete(key)
+    for (const [key, row] of isOver ? next : []) {
+      if (!isOver?.(row, now)) continue
+      next.delete(key)
+      this.#changed.push(row)
+    }
     for (const row of rows) {
       next.delete(keyOf(row))
       next.set(keyOf(row), row)
     }
+    this.#changed.push(...rows)
     this.#save(next)
   }
 
@@ -134,6 +141,7 @@ export class Journal<Row extends object> {
   /** Forgets what was certainly not sent after all. */
   remove(...rows: Readonly<Row>[]) {
     const keys = new Set(rows.map(this.options.keyOf))
+    this.#changed.push(...rows)
     this.#save(new Map([...this.#rows].filter(([key]) => !keys.has(key))))
   }
 
@@ -158,7 +166,6 @@ export class Journal<Row extends object> {
   #save(rows: ReadonlyMap<string, Readonly<Row>>) {
     if (!this.#isGathering) this.#file.write([...rows.values()])
     this.#rows = rows
-    this.#revision++
   }
 }
 

@@ -215,9 +215,14 @@ export class OrderBoard {
     return changed.length > 0
   }
 
-  /** Call it when something was ordered from the supplier or linked to a purchase. */
-  layOver() {
+  /**
+   * Call it when something was ordered from the supplier or linked to a purchase. `changed`: only for these orders, because
+   * a busy shop has tens of thousands of lines, and each purchase changes its marks eight times.
+   */
+  layOver(changed?: readonly { orderNo: string }[]) {
+    const numbers = changed && new Set(changed.map(({ orderNo }) => orderNo))
     for (const line of this.#current.orders) {
+      if (numbers?.has(line.orderNo) === false) continue
       const before = marksOf(line)
       if (!isSameJson(before, marksOf(this.#laidOver(line)))) this.deps.changed?.(line)
     }

@@ -64,7 +64,7 @@ export function openOwnerclan(
     getLines: () => orders().getOrdersSnapshot().orders,
     refresh: (storeId: string) => orders().refreshStoreOrders([storeId]),
     refreshLater: (storeId: string) => orders().refreshStoreOrdersLater(storeId),
-    publish: () => orders().publishOwnerclanOrderState(),
+    publish: (changed?: readonly { orderNo: string }[]) => orders().publishOwnerclanOrderState(changed),
   }
   const links = strict(
     () =>

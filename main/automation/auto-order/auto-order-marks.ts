@@ -21,7 +21,7 @@ export interface MarksDeps {
   enabled: () => boolean
   lines: () => readonly OrderLine[]
   /** Shows the marks of all lines. */
-  publish: () => void
+  publish: (changed?: readonly { orderNo: string }[]) => void
   balanceChanged: (stores: ShortStore[]) => void
 }
 

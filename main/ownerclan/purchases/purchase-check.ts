@@ -23,8 +23,8 @@ export const alreadyPlaced = () =>
 interface PurchaseCheckDeps extends Pick<OrderContextDeps, 'clock' | 'getLines'> {
   client: Pick<OwnerclanClient, 'findOrders'>
   journal: OwnerclanOrderJournal
-  /** Shows on the board what is bought now. */
-  publish: () => void
+  /** Shows on the board what is bought now for these orders. */
+  publish: (changed: readonly { orderNo: string }[]) => void
 }
 
 /** What the supplier knows of an order at this moment. */
@@ -179,7 +179,7 @@ export class PurchaseCheck {
         purchaseIds,
         at: this.deps.clock.now(),
       })
-      this.deps.publish()
+      this.deps.publish([{ orderNo }])
     }
     return { purchaseIds, covered }
   }
