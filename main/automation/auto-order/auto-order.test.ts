@@ -196,13 +196,24 @@ test('the orders of years do not hold up a run', async () => {
   expect(looks).toBeLessThan(100_000)
 })
 
-test('one run takes up 20 orders', async () => {
-  const { work, autoOrder, bought } = shop()
+test('one run takes up 20 orders, and the next one follows at once', async () => {
+  const { work, autoOrder, bought, supplier } = shop()
   for (let index = 0; index < 25; index++) work.order(String(index))
   await autoOrder.run()
-  expect(bought).toHaveLength(20)
+  expect([bought.length, supplier.again]).toEqual([20, 1])
   await autoOrder.run()
-  expect(bought).toHaveLength(25)
+  expect([bought.length, supplier.again]).toEqual([25, 1])
+})
+
+test('the seller hears once of all orders that only wait for their turn', async () => {
+  const { work, autoOrder } = shop()
+  for (let index = 0; index < 180; index++) work.order(String(index))
+  for (let hour = 0; hour < 7; hour++) {
+    await autoOrder.run()
+    work.pass(55 * MINUTE)
+  }
+  const told = work.notices.map(({ title }) => title).filter((title) => !title.startsWith('자동 발주 '))
+  expect(told).toEqual(['자동 발주를 기다리는 주문 80건'])
 })
 
 test('a row of another version stops its order and no other', async () => {
