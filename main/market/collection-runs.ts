@@ -154,7 +154,7 @@ export class CollectionRuns {
   }
 
   async #collect(signal: AbortSignal) {
-    const { clock, collect, intervalMs, failedStores } = this.deps
+    const { clock, collect, failedStores } = this.deps
     let othersOnly = true
     for (;;) {
       const all = this.#askedForAll
@@ -163,6 +163,7 @@ export class CollectionRuns {
       this.#askedStores.clear()
       if (all) this.#hasSlept = false
       this.#cancelTimer()
+      const began = clock.now()
       this.#show({ running: true, full: all })
       const listed = await collect(asked, signal)
       if (signal.aborted) return
@@ -174,11 +175,11 @@ export class CollectionRuns {
       if (!listed || !asked || failedStores().some((storeId) => asked.has(storeId))) othersOnly = false
       if (!this.#askedForAll && this.#askedStores.size === 0) {
         this.#run = undefined
-        this.#plan({ full, listFailed: !listed, failedStores: failedStores().length, othersOnly })
+        this.#plan({ full, began, listFailed: !listed, failedStores: failedStores().length, othersOnly })
         return
       }
       // Otherwise the next pass would find all stores due again.
-      if (full && listed) this.#schedule.planFull(clock.now() + intervalMs)
+      if (full && listed) this.#schedule.planFull(this.#schedule.afterFull(clock.now(), began))
     }
   }
 

@@ -251,9 +251,12 @@ test('a store for which somebody waits goes before all others, and is read once'
   for (const storeId of ['d1', 'a1']) {
     void collector.refreshStoreOrdersAndWait(storeId).then((well) => answers.push([storeId, well]))
   }
+  // A person wants to see this one.
+  collector.refreshStoreOrdersNext('c1')
   await next()
   await next()
   expect(answers).toEqual([])
+  await next()
   await next()
   await next()
   expect(answers).toEqual([
@@ -262,7 +265,7 @@ test('a store for which somebody waits goes before all others, and is read once'
   ])
   reading = async () => {}
   await next()
-  expect(groups).toEqual([['a1', 'a2'], ['a1'], ['d1'], ['b1'], ['c1']])
+  expect(groups).toEqual([['a1', 'a2'], ['a1'], ['c1'], ['d1'], ['b1']])
   expect(snapshot().running).toBe(false)
 })
 

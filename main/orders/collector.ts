@@ -117,6 +117,13 @@ export class OrderCollector {
     if (storeIds.length > 0) void this.#runs.refresh(...storeIds)
   }
 
+  /** A person wants to see its orders, so it goes next, also while all stores are being read. */
+  readonly refreshStoreOrdersNext = (storeId: string) => {
+    if (this.#runs.signal === undefined || this.#removedStores.has(storeId)) return
+    this.#awaitedStores.add(storeId)
+    this.refreshStoreOrders([storeId])
+  }
+
   /** Collects the store once the seller has changed nothing there for a while. What was changed shows already. */
   readonly refreshStoreOrdersLater = (storeId: string) => this.#runs.refreshLater(storeId)
 

@@ -83,7 +83,7 @@ export function openOrders(
         },
         refreshStoreOrders(storeId) {
           supplier.renew?.()
-          collector.refreshStoreOrders([storeId])
+          collector.refreshStoreOrdersNext(storeId)
         },
         // The seller sends goods to this address.
         getSheet: current(async (storeId, orderNo: string) => {

@@ -34,6 +34,12 @@ test('a store that keeps failing is tried again and again, and never moves the r
   expect(finish(120, outcome(true, 1)).next).toBe(123)
 })
 
+test('after a collection that takes long the next one begins earlier', () => {
+  const { finish } = automaticSchedule()
+  const after = (minute: number) => finish(minute, { ...outcome(true), began: 0 }).next
+  expect([1, 20, 90].map(after)).toEqual([61, 70, 95])
+})
+
 test('somebody who asks again and again waits no longer for the retry', () => {
   const { schedule, finish } = automaticSchedule()
   const asked = [0, 0.1, 0.3, 3].map((minute) => finish(minute, outcome(true, 1)).next)

@@ -4,6 +4,9 @@ import { MINUTE, SECOND } from '../../../shared/base/time'
 
 /** So many failures in a row are retried before the regular time. */
 const RETRIES = 5
+/** So much longer than the interval it may take from the beginning of one collection to that of the next. */
+const LONGEST_DELAY = 10 * MINUTE
+const SHORTEST_PAUSE = 5 * MINUTE
 /** Timers may fire slightly early. */
 const EARLY_MS = SECOND
 
@@ -26,6 +29,8 @@ export function storeCollectionFailed({
 export interface CollectionOutcome {
   /** All stores were collected. */
   full: boolean
+  /** When that began. */
+  began?: number
   /** Not even the list of stores could be read. */
   listFailed: boolean
   /** Stores that failed for a reason that may go away by itself. */
@@ -77,16 +82,25 @@ export class CollectionSchedule {
     this.#nextFullAt = at
   }
 
+  /**
+   * When all stores are due again. With dozens of them one collection takes long, and nothing is bought with data that are
+   * much older than the interval.
+   */
+  afterFull(now: number, began: number): number {
+    const late = began + this.interval + LONGEST_DELAY
+    return Math.min(now + this.interval, Math.max(now + SHORTEST_PAUSE, late))
+  }
+
   /** A collection has just ended. */
   finish(now: number, outcome: CollectionOutcome): CollectionPlan {
     if (!this.#automatic) return this.#finishByHand(now, outcome)
-    const { full, listFailed, failedStores, othersOnly } = outcome
+    const { full, began = now, listFailed, failedStores, othersOnly } = outcome
     const failed = listFailed || failedStores > 0
     const appointed = failed && (othersOnly || isAhead(this.#retryAt, now)) ? this.#retryAt : undefined
     if (appointed === undefined) this.#failures = failed ? this.#failures + 1 : 0
     const retry = appointed ?? now + collectionRetryDelay(this.#failures, this.interval)
     const regular = now + this.interval
-    let nextFull = full ? regular : Math.min(this.#nextFullAt ?? regular, regular)
+    let nextFull = full ? this.afterFull(now, began) : Math.min(this.#nextFullAt ?? regular, regular)
     if (listFailed) nextFull = Math.min(nextFull, retry)
     this.#nextFullAt = nextFull
     this.#retryAt = failed ? Math.min(nextFull, retry) : undefined
