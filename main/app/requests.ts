@@ -1,4 +1,5 @@
 import { type Call, type IpcResult, requestChannels, type Handlers } from '../../shared/bridge-contract'
+import { shownFailure } from '../market/center/shown-failure'
 import { publicCodeOf, reportStray } from '../base/errors'
 
 interface RequestDeps {
@@ -55,7 +56,7 @@ const failed = (error: unknown): IpcResult => ({
   ok: false,
   error: {
     code: publicCodeOf(error) ?? 'INTERNAL',
-    message: error instanceof Error ? error.message : UNKNOWN_FAILURE,
+    message: error instanceof Error ? shownFailure(error) : UNKNOWN_FAILURE,
   },
 })
 

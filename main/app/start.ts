@@ -74,7 +74,7 @@ export async function start(
   const showWhenReady = () => void app.ready.then(mainWindow.showAppWindow)
   const alone = await app.lockInstance(showWhenReady).catch((cause: unknown) => {
     // The lock is the first file in the data folder, so the folder cannot be written.
-    const message = `데이터 폴더에 쓸 수 없어 코벨라를 시작하지 못했습니다: ${places.dataFolder}`
+    const message = `데이터 폴더에 쓸 수 없어 코벨라를 시작하지 못했습니다. 디스크 공간과 폴더 권한을 확인하세요: ${places.dataFolder}`
     throw new StartError(message, { cause })
   })
   if (!alone) {

@@ -149,7 +149,7 @@ test('answers that the caller has parsed itself are checked against the same man
   check([{ accountId: 'a', roleNo: 1, channelNo: '2' }])()
   expect(logged()).toEqual([])
   expect(check([{ accountId: 'a', channelNo: 1 }])).toThrow(
-    '센터 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.',
+    '센터 응답 구조가 바뀌었습니다. 앱 상태에서 확인하세요.',
   )
   expect(entries[0]).toMatchObject({
     message: '응답 구조 변경: [].roleNo:string|number',

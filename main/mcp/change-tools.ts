@@ -32,7 +32,7 @@ export const changeTools: Tool[] = [
   tool({
     name: 'update_prices',
     description:
-      '판매자센터에서 상품이나 옵션의 고객 판매가(즉시할인을 뺀 값, 배송비 제외)를 바꿉니다. 모든 마켓에서 됩니다. 한 번에 10개 상품까지만 보내고, 더 많으면 여러 번 나눠 호출하세요. 상품 하나에 10초 넘게 걸릴 수 있습니다. 스마트스토어와 11번가는 10원 단위, 토스는 1원 단위이고 정가를 넘을 수 없습니다. optionCode 가 없으면 대표 가격이 바뀌고, 다른 옵션은 지금의 차이를 유지하며 함께 움직입니다. 바뀌는 옵션이 스토어의 최저 수익율보다 낮아지는 상품은 바꾸지 않고 rejected 로 답합니다(allowBelowMinMargin 제외). dryRun 은 계획과 마진만 답합니다(planned). 옵션이 많으면 앞부분만 주고 나머지 개수를 moreOptions 로 알립니다. 오류가 나면 failed 입니다. 나중에 오너클랜이 가격·재고·옵션 변경을 알리면 앱의 자동 동기화가 평소 공식으로 가격을 다시 맞춥니다.',
+      '판매자센터에서 상품이나 옵션의 고객 판매가(즉시할인을 뺀 값, 배송비 제외)를 바꿉니다. 모든 마켓에서 됩니다. 한 번에 10개 상품까지만 보내고, 더 많으면 여러 번 나눠 호출하세요. 상품 하나에 10초 넘게 걸릴 수 있습니다. 스마트스토어와 11번가는 10원 단위, 토스는 1원 단위이고 정가를 넘을 수 없습니다. optionCode 가 없으면 대표 가격이 바뀌고, 다른 옵션은 지금의 차이를 유지하며 함께 움직입니다. 바뀌는 옵션이 스토어의 최소 마진율보다 낮아지는 상품은 바꾸지 않고 rejected 로 답합니다(allowBelowMinMargin 제외). dryRun 은 계획과 마진만 답합니다(planned). 옵션이 많으면 앞부분만 주고 나머지 개수를 moreOptions 로 알립니다. 오류가 나면 failed 입니다. 나중에 오너클랜이 가격·재고·옵션 변경을 알리면 앱의 자동 동기화가 평소 공식으로 가격을 다시 맞춥니다.',
     hints: centerWrite,
     arguments: {
       store,
@@ -41,7 +41,7 @@ export const changeTools: Tool[] = [
       allowBelowMinMargin: z
         .boolean()
         .default(false)
-        .describe('사용자가 최저 수익율보다 낮춰도 된다고 분명히 말했을 때만 true'),
+        .describe('사용자가 최소 마진율보다 낮춰도 된다고 분명히 말했을 때만 true'),
     },
     async run({ store: key, items, dryRun, allowBelowMinMargin }, call) {
       const found = await findStore(call.source, key)
@@ -53,7 +53,7 @@ export const changeTools: Tool[] = [
           tool: 'update_prices',
           title: '판매가 변경',
           lines: () => priceLines(call.source, found, changes),
-          ...(allowBelowMinMargin && { warning: '최저 수익율보다 낮아져도 바꾸도록 요청되었습니다.' }),
+          ...(allowBelowMinMargin && { warning: '최소 마진율보다 낮아져도 바꾸도록 요청되었습니다.' }),
         },
         declined: ({ code }) => ({ productCode: code, state: 'rejected', reason: DECLINED }),
         make: (change, product) =>

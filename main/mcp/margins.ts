@@ -69,10 +69,10 @@ export function refusalOf(
     const label = optionCode || '대표'
     const margin = margins[index]
     if (margin === undefined) {
-      return `오너클랜 원가를 찾지 못해(${label}) 최저 수익율 ${floor}% 를 확인할 수 없습니다`
+      return `오너클랜 원가를 찾지 못해(${label}) 최소 마진율 ${floor}% 를 확인할 수 없습니다`
     }
     if (margin.belowMinMargin) {
-      return `${label} 추정 마진율 ${margin.marginRate}% 가 최저 수익율 ${floor}% 보다 낮습니다`
+      return `${label} 추정 마진율 ${margin.marginRate}% 가 최소 마진율 ${floor}% 보다 낮습니다`
     }
   }
   return undefined

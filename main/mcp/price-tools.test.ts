@@ -80,7 +80,7 @@ test.each<[string, PlannedPrice[], string, object, object]>([
     [{ from: 9000, to: 5500 }],
     'W000001',
     {},
-    { state: 'rejected', reason: '대표 추정 마진율 4.3% 가 최저 수익율 10% 보다 낮습니다' },
+    { state: 'rejected', reason: '대표 추정 마진율 4.3% 가 최소 마진율 10% 보다 낮습니다' },
   ],
   [
     'below the floor, as the seller wants',
@@ -94,7 +94,7 @@ test.each<[string, PlannedPrice[], string, object, object]>([
     [{ from: 9000, to: 8000 }],
     'W999999',
     {},
-    { state: 'rejected', reason: '오너클랜 원가를 찾지 못해(대표) 최저 수익율 10% 를 확인할 수 없습니다' },
+    { state: 'rejected', reason: '오너클랜 원가를 찾지 못해(대표) 최소 마진율 10% 를 확인할 수 없습니다' },
   ],
   [
     'of a dear option',
@@ -104,7 +104,7 @@ test.each<[string, PlannedPrice[], string, object, object]>([
     ],
     'W000002',
     {},
-    { state: 'rejected', reason: 'W000002_2 추정 마진율 -17.3% 가 최저 수익율 10% 보다 낮습니다' },
+    { state: 'rejected', reason: 'W000002_2 추정 마진율 -17.3% 가 최소 마진율 10% 보다 낮습니다' },
   ],
   [
     'of an option that may be the dear one',

@@ -27,7 +27,7 @@ export const priceTools: Tool[] = [
   tool({
     name: 'list_toss_winner_candidates',
     description:
-      '토스 가격관리에서 위너가로 맞출 수 있다고 표시된 내 상품 옵션을 위너가와의 차이(decreaseRate)가 작은 순서로 봅니다. 기본으로는 위너가로 내려도 추정 마진율이 하한 이상인 옵션만 줍니다. 하한은 minMarginRate 와 스토어의 자동 발주 최저 수익율 중 큰 값입니다. 옵션마다 위너가에 맞는 판매가(targetSalePrice), 그때의 마진(marginAtTarget), 지금 마진(marginNow)을 줍니다. 토스 요청을 아끼려고 한 번에 상품 상세를 30건까지만 읽습니다. 스토어에 truncated 가 true 로 오면 note 를 읽고 같은 요청을 다시 해 이어서 확인하세요. 가격은 update_prices 로 바꿉니다. 토스 전용입니다.',
+      '토스 가격관리에서 위너가로 맞출 수 있다고 표시된 내 상품 옵션을 위너가와의 차이(decreaseRate)가 작은 순서로 봅니다. 기본으로는 위너가로 내려도 추정 마진율이 하한 이상인 옵션만 줍니다. 하한은 minMarginRate 와 스토어의 자동 발주 최소 마진율 중 큰 값입니다. 옵션마다 위너가에 맞는 판매가(targetSalePrice), 그때의 마진(marginAtTarget), 지금 마진(marginNow)을 줍니다. 토스 요청을 아끼려고 한 번에 상품 상세를 30건까지만 읽습니다. 스토어에 truncated 가 true 로 오면 note 를 읽고 같은 요청을 다시 해 이어서 확인하세요. 가격은 update_prices 로 바꿉니다. 토스 전용입니다.',
     hints: centerRead,
     arguments: {
       store: z.string().optional().describe('토스 스토어 id 또는 이름. 생략하면 모든 토스 스토어'),

@@ -136,7 +136,7 @@ export const readTools: Tool[] = [
   tool({
     name: 'get_settings',
     description:
-      '스토어별 자동화 설정(자동 발주, 자동 송장, 자동 취소, 자동 채우기, 정기 교체)과 앱 설정(알림, 트레이, 절전 방지, 버전)을 봅니다. 자동 발주 최저 수익율(autoOrder.local.minMarginRate, 기본 10%)은 판매가 변경과 위너가 판단의 하한이기도 합니다.',
+      '스토어별 자동화 설정(자동 발주, 자동 송장, 자동 취소, 자동 채우기, 정기 교체)과 앱 설정(알림, 트레이, 절전 방지, 버전)을 봅니다. 자동 발주 최소 마진율(autoOrder.local.minMarginRate, 기본 10%)은 판매가 변경과 위너가 판단의 하한이기도 합니다.',
     hints: readOnly,
     arguments: { storeId },
     run(given, { source }) {

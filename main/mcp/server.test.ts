@@ -129,7 +129,7 @@ test('a port that is taken is named, and the next start works', async () => {
     running: false,
     port,
     url: urlOf(port),
-    error: `포트 ${port}이(가) 이미 사용 중입니다.`,
+    error: expect.stringContaining('다른 프로그램이 포트'),
   })
   await server.stop()
   const [first, second] = await Promise.all([server.start(0, 'old'), server.start(0, TOKEN)])

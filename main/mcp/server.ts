@@ -1,5 +1,6 @@
 import { createHash, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { withParticle } from '../../shared/base/particles'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { DEFAULT_MCP_PORT } from '../../shared/mcp/connection'
 import { codeOf, messageOf } from '../base/errors'
@@ -79,7 +80,7 @@ export class KovelaMcpHttpServer {
         if (isOpen && this.#listener !== listener) return
         this.#isPortTaken = codeOf(error) === 'EADDRINUSE'
         this.#error = this.#isPortTaken
-          ? `포트 ${port}이(가) 이미 사용 중입니다.`
+          ? `다른 프로그램이 포트 ${withParticle(String(port), '을/를')} 쓰고 있습니다. 고급 설정에서 바꾸세요.`
           : messageOf(error, '서버 시작 실패')
         log('error', 'MCP_START_FAILED', this.#error)
         this.#listener = undefined

@@ -138,7 +138,7 @@ test.each([
   [
     { body: { data: { allOrders: {} } } },
     1,
-    '오너클랜 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.',
+    '오너클랜 응답 구조가 바뀌었습니다. 앱 상태에서 확인하세요.',
     [],
   ],
 ] as const)('reading the list fails with %j', async (failure, attempts, message, waited) => {

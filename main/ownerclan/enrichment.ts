@@ -37,7 +37,7 @@ import { WholeOrders } from './purchases/whole-orders'
 import type { OwnerclanVerification } from './purchases/verification'
 
 const ITEMS_PER_RUN = 30
-const NO_ACCOUNT = '오너클랜 접속정보가 없습니다. 스토어 메뉴의 주문 관련 설정에서 등록하세요.'
+const NO_ACCOUNT = '오너클랜 접속정보가 없습니다. 스토어 설정의 ‘오너클랜 계정’에서 등록하세요.'
 
 interface EnrichmentDeps {
   clock: Pick<Clock, 'now'>

@@ -3,7 +3,7 @@ import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-er
 import { CodedError } from '../base/errors'
 
 export const LOGIN_MESSAGE =
-  '오너클랜 로그인 실패 — 스토어 메뉴의 주문 관련 설정에서 오너클랜 아이디·비밀번호를 확인하세요.'
+  '오너클랜 로그인 실패 — 스토어 설정의 ‘오너클랜 계정’에서 오너클랜 아이디·비밀번호를 확인하세요.'
 
 interface RequestErrorOptions {
   /** `auth`: the account is wrong. `network`, `upstream`: the service could not be reached or has a fault. */

@@ -67,7 +67,7 @@ async function testLogin(
   try {
     store = await getStore(storeId)
   } catch {
-    return refused('STORE_LOAD', '스토어 정보를 확인하지 못했습니다. 네트워크를 확인한 뒤 다시 시도하세요.')
+    return refused('STORE_LOAD', '스토어 정보를 확인하지 못했습니다. 잠시 후 다시 시도하세요.')
   }
   const saved = { userName: store.ownerclanUserName ?? '', password: store.ownerclanPassword ?? '' }
   const { ownerclanUserName, ownerclanPassword } = typed

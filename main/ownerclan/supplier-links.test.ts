@@ -74,7 +74,9 @@ test.each<[string, Partial<OrderLine>, string]>([
 test('a mark that cannot be saved is not made, and damaged records stop everything', () => {
   const { links } = shop([line('1', '11')])
   writeFileSync(join(folder, 'manual.json'), '{"a":1}')
-  expect(() => shop([])).toThrow('직접 발주 기록을 읽지 못했습니다. 기록 파일을 복구하세요.')
+  expect(() => shop([])).toThrow(
+    '직접 발주 기록을 읽지 못했습니다. 코벨라를 다시 시작하고, 계속되면 오류 신고를 보내세요.',
+  )
   expect(records('manual.json')).toEqual({ a: 1 })
   rmSync(folder, { recursive: true })
   writeFileSync(folder, '')

@@ -264,9 +264,13 @@ function recordsIn<Kept>(file: string, name: string, isKept: (row: unknown) => r
   })
   if (reading.state === 'read') return reading.content
   if (reading.state === 'absent') return []
-  throw new OwnerclanOrderError('SUPPLIER_RECORD', `${name}을 읽지 못했습니다. 기록 파일을 복구하세요.`, {
-    cause: reading.error,
-  })
+  throw new OwnerclanOrderError(
+    'SUPPLIER_RECORD',
+    `${name}을 읽지 못했습니다. 코벨라를 다시 시작하고, 계속되면 오류 신고를 보내세요.`,
+    {
+      cause: reading.error,
+    },
+  )
 }
 
 const isOfOrder = (row: unknown): row is Record<string, unknown> =>

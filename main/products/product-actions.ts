@@ -99,7 +99,7 @@ async function notOurs(storeId: string, listStores: ListStores): Promise<string 
     if (isAppManaged(store)) return undefined
     return '앱에 추가되지 않은 스토어입니다. 앱에서 상품 작업을 하려면 먼저 스토어를 추가하세요.'
   } catch {
-    return '스토어 정보를 확인하지 못했습니다. 네트워크를 확인한 뒤 다시 시도하세요.'
+    return '스토어 정보를 확인하지 못했습니다. 잠시 후 다시 시도하세요.'
   }
 }
 

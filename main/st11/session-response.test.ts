@@ -75,7 +75,7 @@ test('a block says whose address is banned, and when it is worth asking again', 
   const banned = { code: '1006', rayId: '8f2a', ip: '1.2.3.4' }
   expect(st11BlockMessage(banned)).toMatch(/^11번가가 이 인터넷 주소\(IP 1\.2\.3\.4\)의 .* \(Ray ID 8f2a\)$/)
   expect(st11BlockMessage({ code: '1007' })).toContain('주소(IP)의 접속을')
-  expect(st11BlockMessage({ code: '1020' })).toContain('(Cloudflare 1020). 11번가 판매자센터에 문의하세요.')
+  expect(st11BlockMessage({ code: '1020' })).toContain('(Cloudflare 1020). 11번가 셀러오피스에 문의하세요.')
   const at = (minutes: number) => new Date(2026, 0, 5, 9, minutes).getTime()
   expect(st11CooldownHint(at(30))).toBe('09:30 이후 자동으로 다시 확인합니다.')
   expect(st11CooldownHint(at(30), { skipped: at(5) })).toBe(

@@ -24,7 +24,9 @@ export const ST11_TWO_FACTOR_MESSAGE =
   '11번가 로그인이 필요합니다. 셀러오피스가 2단계 인증을 다시 요구합니다.'
 
 /** 11번가 refused a request. */
-export class St11RequestError extends MarketRequestError {}
+export class St11RequestError extends MarketRequestError {
+  override readonly market = 'st11'
+}
 
 /** 11번가 has blocked us, or did so a while ago and is left alone. */
 export class St11BlockError extends MarketBlockError {
@@ -196,7 +198,7 @@ function blockText(code: string, ip?: string): string {
       return (
         `11번가가 이 인터넷 주소(${address})의 접속을 차단했습니다(Cloudflare ${code}). ` +
         '같은 인터넷을 쓰는 PC에서는 11번가 작업을 할 수 없습니다. ' +
-        '다른 인터넷(휴대폰 핫스팟 등)으로 연결하거나 11번가 판매자센터에 차단 해제를 요청하세요.'
+        '다른 인터넷(휴대폰 핫스팟 등)으로 연결하거나 11번가 셀러오피스에 차단 해제를 요청하세요.'
       )
     }
     case '1015':
@@ -204,7 +206,7 @@ function blockText(code: string, ip?: string): string {
     case '429':
       return '11번가가 요청이 많다며 잠시 거절했습니다(HTTP 429). 잠시 뒤 자동으로 다시 확인합니다.'
     default:
-      return `11번가가 이 인터넷 주소의 접속을 막았습니다(Cloudflare ${code}). 11번가 판매자센터에 문의하세요.`
+      return `11번가가 이 인터넷 주소의 접속을 막았습니다(Cloudflare ${code}). 11번가 셀러오피스에 문의하세요.`
   }
 }
 

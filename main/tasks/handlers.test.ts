@@ -83,7 +83,7 @@ test.each<Case>([
     },
     changes: ['zeroOptions a 1'],
     state: 'done',
-    result: '의자 옵션 품절 — 재고 0 1개',
+    result: '의자 옵션 품절 — 품절 처리 1개',
   },
   {
     name: 'comes without its state',
@@ -98,7 +98,7 @@ test.each<Case>([
     payload: oc(100, { status: 'optionSoldout', options: [option('빨강', 100, 0), option('파랑', 100, 3)] }),
     changes: ['zeroOptions a 1'],
     state: 'done',
-    result: '의자 옵션 품절 — 재고 0 1개',
+    result: '의자 옵션 품절 — 품절 처리 1개',
   },
   {
     name: 'lacks an option that only one of two products has',
@@ -113,7 +113,7 @@ test.each<Case>([
     },
     changes: ['zeroOptions a 1', 'zeroOptions a 2'],
     state: 'manual',
-    result: '의자 옵션 품절 — 재고 0 1개, 센터에서 찾지 못한 옵션: 빨강 — 센터에서 처리',
+    result: '의자 옵션 품절 — 품절 처리 1개, 센터에서 찾지 못한 옵션: 빨강 — 센터에서 처리',
     url: `${CENTER}1`,
   },
   {
@@ -134,7 +134,7 @@ test.each<Case>([
     next: { sync: [{ ...priced, priced: 2, zeroed: 1 }] },
     changes: ['sync a 1 100'],
     state: 'done',
-    result: '의자 가격 12,000→12,300원 · 옵션가 2개 · 재고 0 1개',
+    result: '의자 가격 12,000→12,300원 · 옵션가 2개 · 품절 처리 1개',
   },
   {
     name: 'has no option left',

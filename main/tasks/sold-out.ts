@@ -118,7 +118,7 @@ async function zeroOptions(
     }
   })
 
-  const result = `${outside(name)} 옵션 품절 — 재고 0 ${zeroed}개`
+  const result = `${outside(name)} 옵션 품절 — 품절 처리 ${zeroed}개`
   const [stopped] = suspended
   if (stopped !== undefined) {
     return {

@@ -155,7 +155,7 @@ export class TaskActions {
         manual: true,
       })
       const removal = removed(itemKey) ?? { deleted: 0, zeroed: 0, suspended: [] }
-      const counts = `${itemKey} 삭제 ${removal.deleted}개, 재고 0 ${removal.zeroed}개`
+      const counts = `${itemKey} 삭제 ${removal.deleted}개, 품절 처리 ${removal.zeroed}개`
       log('info', 'TASK_PRODUCT_REMOVED', `할 일에서 상품 삭제: ${counts}`)
       return { state: 'done', result: describeRemoval(name, removal) }
     } catch (error) {

@@ -36,7 +36,7 @@ test.each<Example>([
   { status: 403, body: failed('E', '권한 없음'), refused: { message: '권한 없음' }, cls: 'business' },
   { status: 403, body: '', refused: { message: 'HTTP 403' }, cls: 'unknown' },
   { status: 404, body: { path: '/gone' }, refused: { message: 'HTTP 404' }, cls: 'drift' },
-  { status: 429, body: '', refused: { message: expect.stringContaining('HTTP 429') }, cls: 'upstream' },
+  { status: 429, body: '', refused: { message: expect.stringContaining('요청이 많아') }, cls: 'upstream' },
   { status: 500, body: failed('E', '점검 중'), refused: { message: '점검 중' }, cls: 'upstream' },
 ])('$status $body', ({ status = 200, body, payload, refused, cls }) => {
   const answer = readAnswer(status, typeof body === 'string' ? body : JSON.stringify(body))

@@ -71,7 +71,7 @@ export function unwrapTossResponse({ status, data }: RawAnswer, verdict: Verdict
   const details = { status, request, cls, recordedDrift: recorded }
   const { isFailure, errorCode, reason } = refusalIn(data)
   if (isFailure || !isSuccess(status)) {
-    const otherwise = status === 429 ? `${busyReason('toss')} (HTTP 429)` : `HTTP ${status}`
+    const otherwise = status === 429 ? busyReason('toss') : `HTTP ${status}`
     throw new TossRequestError(reason ?? otherwise, { ...details, errorCode })
   }
   const envelope = recordOf(data)

@@ -173,7 +173,7 @@ test('a pause ends the sending, and what was not sent is told as failed', async 
       uncertain: [],
       failed: [first, second].map(({ productOrderNo }) => ({
         productOrderNo,
-        reason: expect.stringContaining('429'),
+        reason: expect.stringMatching('요청이 많'),
         again: true,
       })),
     },
@@ -212,7 +212,9 @@ test('a return is approved once, then collected; a rejection is left to the cent
   expect(await decide('collect-done')).toMatchObject({ error: { code: 'TOSS_CLAIM_STATE' } })
   // What was decided during a pause was not sent, and can be decided again.
   setup.governor.observe('toss', 429)
-  expect(await decide('approve')).toMatchObject({ error: { message: expect.stringContaining('429') } })
+  expect(await decide('approve')).toMatchObject({
+    error: { message: expect.stringContaining('잠시 막았습니다') },
+  })
   setup.governor.clearCooldown('toss', 'test')
   expect(await decide('approve')).toMatchObject({ ok: true })
   // The store was not read since.
@@ -289,7 +291,7 @@ test('a chat in which the buyer has written more since gets no answer that would
     sent++
     return current
   }
-  await expect(inquiries.answer({ ...answer, read: current, sending })).rejects.toThrow('429')
+  await expect(inquiries.answer({ ...answer, read: current, sending })).rejects.toThrow('잠시 막았습니다')
   setup.governor.clearCooldown('toss', 'test')
   expect([sent, chat.messages.at(-1)?.message]).toEqual([0, '아니요, 취소해 주세요.'])
 })

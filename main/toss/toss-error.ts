@@ -2,7 +2,9 @@ import { CodedError } from '../base/errors'
 import { MarketRequestError } from '../market/center/center-answer'
 
 /** Toss has refused a request. Its message is for the seller: it may name a buyer, so it must not be logged. */
-export class TossRequestError extends MarketRequestError {}
+export class TossRequestError extends MarketRequestError {
+  override readonly market = 'toss'
+}
 
 /** Toss says that nobody is logged in, with the status 401 or in the envelope of a success. */
 export const isLoggedOutAnswer = (error: unknown): boolean =>

@@ -1,3 +1,4 @@
+import { withParticle } from '../../shared/base/particles'
 import { DEFAULT_MCP_PORT, type McpConnectionInfo, type McpStatus } from '../../shared/mcp/connection'
 import type { SettingsPart } from '../frame/app-settings'
 import type { Home } from '../frame/home-parts'
@@ -137,7 +138,7 @@ export function aiConnection({ settings, saveSettings, isCurrent }: Home): Setti
 
   async function copy(text: string, name: string) {
     const answer = await ask(kovela.app.copyText(text))
-    if (answer.ok) say(`${name}을(를) 복사했습니다.`, { briefly: true })
+    if (answer.ok) say(`${withParticle(name, '을/를')} 복사했습니다.`, { briefly: true })
     else say(answer.error.message, { failed: true })
   }
 

@@ -36,7 +36,7 @@ export function loginAlerts({ isCurrent, data, go, strip: place }: Home): HomePa
 
   function rowOf(card: LoginAlertCard): AlertRow {
     const { key, stores } = card
-    const who = stores.length > 1 ? `${stores[0]} 외 ${stores.length - 1}` : (stores[0] ?? '')
+    const who = stores.length > 1 ? `${stores[0]} 외 ${stores.length - 1}곳` : (stores[0] ?? '')
     if (!('market' in card)) {
       if (card.kind === 'ownerclan-balance') {
         return {

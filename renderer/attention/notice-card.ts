@@ -20,7 +20,7 @@ export function noticeCard(
     element('p', new Date(createdAt).toLocaleString('ko-KR'), 'muted small-text digits'),
   )
   if (unsupported) {
-    words.append(element('p', '지원하지 않는 작업 (unsupported) — 자동 처리하지 않았습니다', 'caution'))
+    words.append(element('p', '자동으로 처리할 수 없는 알림입니다. 직접 확인하세요', 'caution'))
   }
   const buttons = element('div', undefined, 'buttons in-row')
   if (isRestart) {

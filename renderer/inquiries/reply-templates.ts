@@ -22,7 +22,7 @@ export function editReplies(replies: readonly string[], saved: (settings: AppSet
   }
   for (const reply of replies) addRow(reply)
   view.body.append(
-    element('p', '상품명 · 송장번호 · 택배사 자리표시자를 사용할 수 있습니다.', 'muted'),
+    element('p', '{상품명}, {송장번호}, {택배사}라고 쓰면 문의에 맞게 바뀝니다.', 'muted'),
     list,
     button('문구 추가', () => addRow('').focus()),
   )

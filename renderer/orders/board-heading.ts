@@ -47,7 +47,7 @@ function periodText(snapshot: OrdersSnapshot | undefined, isLoggedOut: boolean) 
   const next = snapshot?.running
     ? briefProgress(snapshot.progress)
     : snapshot?.manualOnly
-      ? '자동 수집은 자동 처리 담당 PC에서 합니다 · 새로고침으로 직접 가져오세요'
+      ? '자동 수집은 자동 처리 담당 PC에서 합니다 · ↻ 버튼으로 직접 가져오세요'
       : `다음 ${time(snapshot?.nextRunAt)}`
   return `${last} · ${next}`
 }

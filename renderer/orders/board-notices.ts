@@ -31,8 +31,7 @@ export function preAddBanner(open: (line: OrderLine) => void) {
   const orders = element('div', undefined, 'pre-add-orders in-row')
   const more = button('주문 보기', () => showOrders(more.ariaExpanded !== 'true'))
   more.className = 'quiet'
-  const text =
-    '스토어를 앱에 추가하거나 자동 발주를 켜기 전에 결제된 주문이라 자동 발주되지 않습니다. 직접 발주하면 이 안내는 사라집니다.'
+  const text = '자동 발주 대상이 아닙니다. 직접 발주하세요.'
   let listed: string[] = []
   const close = button('×', () => {
     localStorage.setItem(DISMISSED_KEY, JSON.stringify(listed))

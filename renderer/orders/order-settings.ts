@@ -55,7 +55,7 @@ export function mountOrderSettings(
     const { supported, autoOrder, margin, autoInvoice, autoCancel, phone } = view
     const guide = guideLink('order-auto', '자동 처리 사용법')
     if (supported.length === 0) {
-      const text = '자동으로 처리할 수 있는 스마트스토어가 아직 없습니다. 스토어관리에서 스토어를 추가하세요.'
+      const text = '자동으로 처리할 수 있는 스토어가 아직 없습니다. 스토어관리에서 스토어를 추가하세요.'
       return [guide, element('p', text, 'muted')]
     }
     if (wantedStore !== undefined && phone.mixed) unfolded = true

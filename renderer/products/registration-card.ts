@@ -1,10 +1,11 @@
 import type { IpcResult } from '../../shared/bridge-contract'
 import type { MarketplaceType } from '../../shared/market/marketplace'
-import type {
-  LeftOutProduct,
-  RegisterPreview,
-  RegistrationProgress,
-  RegistrationResult,
+import {
+  type LeftOutProduct,
+  REGISTER_FORM_MISSING,
+  type RegisterPreview,
+  type RegistrationProgress,
+  type RegistrationResult,
 } from '../../shared/products/registration-record'
 import { ST11_REGISTER_PAUSED, ST11_REGISTER_PAUSED_MESSAGE } from '../../shared/st11/register-pause'
 import { choice } from '../ui/choice'
@@ -206,7 +207,7 @@ export function registrationCard(
     apply()
     if (!isShown() || running || before !== revision) return
     if (answer.ok) showPreview(answer.data)
-    else output.replaceChildren(line(answer.error.message, 'error'))
+    else output.replaceChildren(line(answer.error.message, 'error'), ...formFolder(answer.error.code))
   }
 
   function showPreview(found: RegisterPreview) {
@@ -263,6 +264,7 @@ export function registrationCard(
     output.prepend(
       ...(record.state === 'failed' ? [line(failure, 'error')] : []),
       ...(result ? resultView(record, result) : []),
+      ...formFolder(record.missing),
       // Other marketplaces get no search texts.
       ...(result && marketplaceType === 'naver' ? searchTexts(record, result) : []),
     )
@@ -305,6 +307,10 @@ export function registrationCard(
     },
   }
 }
+
+/** SmartStore takes new products only in its own form, which the seller has to save there. */
+const formFolder = (missing?: string) =>
+  missing === REGISTER_FORM_MISSING ? [button('폴더 열기', () => void kovela.app.openDataFolder())] : []
 
 const unfinished =
   (kind: string) =>

@@ -64,7 +64,7 @@ export function enrichmentStatus(
     return { text, tone: 'muted' }
   }
   const reason = enrichLastError === undefined ? '' : ` (사유: ${enrichLastError})`
-  const again = '다음 등록이나 앱을 다시 켤 때 자동으로 다시 시도합니다.'
+  const again = '다음에 등록하거나 앱을 다시 켤 때 자동으로 다시 시도합니다.'
   return { text: `검색정보를 반영하지 못한 상품 ${enrichPending}개 — ${again}${reason}`, tone: 'warning' }
 }
 
@@ -72,7 +72,7 @@ export function previewFacts(
   { candidates, excluded, limit, room }: RegisterPreview,
   market: MarketplaceType,
 ): string[] {
-  const known = (value?: number) => (value === undefined ? '확인 못함' : `${figure(value)}개`)
+  const known = (value?: number) => (value === undefined ? '확인하지 못함' : `${figure(value)}개`)
   return [
     `후보 ${candidates.length}개`,
     `제외 ${excluded.length}개`,

@@ -237,7 +237,7 @@ function automationRows(open: (page: 'orders' | 'products') => void) {
     ),
     settingRow(
       '상품 자동 관리',
-      ['상품 자동 등록(한도까지 채우기)·판매중지 상품 교체·등록 기본값'],
+      ['자동 채우기·정기 교체·상품 등록 기본값'],
       button('상품 등록 설정 열기', () => open('products')),
     ),
   )

@@ -40,8 +40,8 @@ export const tossTemplates = (parts: TossSectionParts): CenterSection =>
       id: 'toss-templates',
       title: '토스 배송·반품 양식',
       intro:
-        "토스 판매자센터의 배송비 양식과 교환반품 양식 중 이 스토어에 쓸 양식을 고른 뒤 화면 아래 저장 버튼을 누르세요. 맞는 양식이 없으면 목록 맨 아래 '+ 새 … 만들기'로 만드세요. 두 칸을 모두 고르지 않으면 토스 상품 등록이 멈춥니다.",
-      reloadTitle: '토스 판매자센터에서 양식을 다시 읽습니다',
+        "토스쇼핑 파트너스의 배송비 양식과 교환반품 양식 중 이 스토어에 쓸 양식을 고른 뒤 화면 아래 저장 버튼을 누르세요. 맞는 양식이 없으면 목록 맨 아래 '+ 새 … 만들기'로 만드세요. 두 칸을 모두 고르지 않으면 토스 상품 등록이 멈춥니다.",
+      reloadTitle: '토스쇼핑 파트너스에서 양식을 다시 읽습니다',
       center: '판매자센터',
       what: '양식을',
       read: () => kovela.stores.tossTemplates(parts.storeId),
@@ -73,8 +73,8 @@ function templateLists(view: TossTemplatesView, state: Templates, parts: TossSec
     const make = isNew
       ? button('새 양식 만들기', () => openForm(state, parts, 'both'))
       : button(`+ 새 ${missing} 만들기`, delivery.length === 0 ? newDelivery : newReturn)
-    const text = `토스 판매자센터에 저장된 ${missing}이 없습니다. 상품을 등록하려면 새 양식을 만들어야 합니다.`
-    const center = element('a', '토스 판매자센터 양식 관리 바로가기')
+    const text = `토스쇼핑 파트너스에 저장된 ${missing}이 없습니다. 상품을 등록하려면 새 양식을 만들어야 합니다.`
+    const center = element('a', '토스쇼핑 파트너스 양식 관리 바로가기')
     center.href = `https://${TOSS_CENTER_HOST}/group-delivery`
     center.target = '_blank'
     center.rel = 'noopener noreferrer'

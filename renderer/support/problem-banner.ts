@@ -47,7 +47,7 @@ export function problemBanner(home: Home) {
       })
     const failed =
       paused.length === 0 && hasFailedCheck(shown)
-        ? [{ key: 'check', text: '네이버 센터 화면 점검에 실패했습니다' }]
+        ? [{ key: 'check', text: '스마트스토어센터 화면 점검에 실패했습니다' }]
         : []
     banner.hidden = paused.length + failed.length === 0
     showItems([...paused, ...failed])

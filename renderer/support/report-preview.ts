@@ -22,7 +22,7 @@ export function reportPreview(
   const lines = [
     `영역: ${errorReportAreaLabels[area]}`,
     `앱 v${preview.appVersion} · ${preview.platform}`,
-    `진단 로그 ${logEntries}건 · 상태 ${healthRows}건 · 계약 점검 ${contractChecks}건 · 환경 정보 · 화면 상태`,
+    `진단 로그 ${logEntries}건 · 상태 ${healthRows}건 · 센터 화면 점검 ${contractChecks}건 · 환경 정보 · 화면 상태`,
     `스크린샷: ${attached(screenshot)}`,
     `참고 이미지: ${attached(reference)}`,
     `전송 크기 ${kilobytes(preview.bytes)}`,

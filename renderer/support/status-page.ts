@@ -22,7 +22,7 @@ import { openErrorReport } from './report-dialog'
 import { storeLogins } from './store-logins'
 import { supportDetails } from './support-details'
 
-const CHECK_FAILED = '네이버 센터 화면 점검에 실패했습니다. 아래 자세히에서 점검 결과를 확인해 주세요.'
+const CHECK_FAILED = '스마트스토어센터 화면 점검에 실패했습니다. 아래 자세히에서 점검 결과를 확인해 주세요.'
 
 /** Whether the automatic work is healthy, on a page of its own and, when it is not, in a banner on every page. */
 export function statusPage(home: Home): HomePage {

@@ -41,7 +41,7 @@ test('work that stands still is told on every page, and can be started again', a
     health: [{ area: 'smartstore', operation: 'confirm', failures24h: 1, paused: true }],
     pauseReasons: { 'smartstore.confirm': 'CONTRACT_CHANGED' },
   })
-  await screen.sees('네이버 센터 화면이 바뀐 것 같습니다')
+  await screen.sees('스마트스토어센터 화면이 바뀐 것 같습니다')
   screen.answer({ diagnostics: { resume: refusing('INTERNAL', '다시 시작하지 못했습니다.') } })
   const again = await screen.page.evaluate(
     `[...document.querySelectorAll('.problem-banner button')].find((one) => one.innerText === '다시 시작').ariaLabel`,
@@ -64,7 +64,7 @@ test('work that stands still is told on every page, and can be started again', a
     health: [],
     contractChecks: [{ area: 'smartstore', name: '주문 화면', ok: false }],
   })
-  await screen.sees('네이버 센터 화면 점검에 실패했습니다')
+  await screen.sees('스마트스토어센터 화면 점검에 실패했습니다')
   await screen.sees('확인이 필요한 항목 1개')
   await screen.tell('diagnostics', 'onUpdated', diagnostics)
   await screen.holds(`!document.querySelector('.problem-banner').checkVisibility()`)

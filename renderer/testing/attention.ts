@@ -69,7 +69,7 @@ export const someInbox = (): InboxSnapshot => ({
       1,
       {
         result:
-          '내열유리 밀폐용기 5종 세트 옵션 품절 — 재고 0 2개, 센터에서 찾지 못한 옵션: 민트 — 센터에서 처리',
+          '내열유리 밀폐용기 5종 세트 옵션 품절 — 품절 처리 2개, 센터에서 찾지 못한 옵션: 민트 — 센터에서 처리',
         stores: { 'store-3': { state: 'manual', url: 'https://sell.example' } },
       },
       { storeId: 'store-3' },

@@ -114,7 +114,7 @@ export function showControls(): void {
   place.append(
     icons,
     element('p', '1건 발주확인 후 발송기한 내 발송 필요', 'alert warning'),
-    element('p', 'OC 발주 취소 필요 · OC 발주도 취소해야 합니다.', 'alert danger'),
+    element('p', '오너클랜 발주가 남아 있습니다. 오너클랜에서도 취소하세요.', 'alert danger'),
   )
   toast({ ok: true, data: undefined }, 'OC 발주 완료')
 }

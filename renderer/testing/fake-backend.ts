@@ -135,6 +135,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
       getSettings: () => backend.settings,
       setSettings: (patch) => (backend.settings = applyAppSettingsPatch(backend.settings, patch)),
       copyText: () => {},
+      openDataFolder: () => {},
       copyTable: () => {},
     },
     stores: {

@@ -6,6 +6,8 @@ export const app = {
   copyText: call<(text: string) => void>([text]),
   /** Copies rows of cells for a spreadsheet. */
   copyTable: call<(rows: string[][]) => void>([listOf(listOf(text))]),
+  /** Shows the folder into which the seller puts SmartStore's form. */
+  openDataFolder: call<() => void>([]),
   getSettings: call<() => AppSettings>([]),
   setSettings: call<(patch: Record<string, unknown>) => AppSettings>([record]),
   onSettingsUpdated: event<AppSettings>('app:settingsUpdated'),

@@ -55,7 +55,7 @@ test('an answer that has changed ends the work with an error that tells how', ()
       shape: '{id:number}',
       expected: expect.stringMatching(/^field0:string, field1:string.{272}$/),
       status: 200,
-      message: '센터 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.',
+      message: '센터 응답 구조가 바뀌었습니다. 앱 상태에서 확인하세요.',
     }),
   )
 })

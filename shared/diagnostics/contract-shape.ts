@@ -122,7 +122,7 @@ export class ContractChangedError extends Error {
     super(
       shape === NO_DATA
         ? `${source}에서 데이터 대신 안내 화면이 왔습니다. 점검 중일 수 있으니 잠시 후 다시 시도하세요.`
-        : `${source} 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.`,
+        : `${source} 응답 구조가 바뀌었습니다. 앱 상태에서 확인하세요.`,
     )
     this.cls = shape === NO_DATA ? 'upstream' : 'drift'
     this.operation = operation

@@ -15,7 +15,7 @@ const CONFIRMATION = {
 
 export const smartstore: CapabilityManifest = {
   market: 'smartstore',
-  label: '네이버 센터',
+  label: '스마트스토어센터',
   capabilities: [
     {
       name: 'login',

@@ -100,13 +100,20 @@ test('operations have names that people know', () => {
     '주문 정리',
     '기타 기능',
   ])
-  expect(DIAGNOSTIC_GROUPS).toEqual(['네이버 센터', '토스쇼핑', '오너클랜', '11번가', '코벨라 서버', '앱'])
+  expect(DIAGNOSTIC_GROUPS).toEqual([
+    '스마트스토어센터',
+    '토스쇼핑',
+    '오너클랜',
+    '11번가',
+    '코벨라 서버',
+    '앱',
+  ])
 })
 
 test('the stored reason of a pause outlives later failures', () => {
   const paused = row({ area: 'smartstore', operation: 'auto-order', lastCode: 'TIMEOUT', paused: true })
   expect(diagnosticPauseCopy(paused, 'SELF_CHECK_FAILED').banner).toContain(
-    '네이버 센터 화면 점검에 실패했습니다 — 자동 발주 작업을 멈추었습니다',
+    '스마트스토어센터 화면 점검에 실패했습니다 — 자동 발주 작업을 멈추었습니다',
   )
   expect(diagnosticPauseCopy(paused).reason).toContain('화면이나 응답 형식이 바뀐 것 같아')
 })

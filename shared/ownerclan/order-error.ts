@@ -84,7 +84,7 @@ const CATEGORIES: readonly [OwnerclanErrorCategory, RegExp, (text: string) => st
   [
     'insufficient_balance',
     /적립금|충전금|잔액|보유 ?금액|\binsufficient\b|\bbalance\b|(?:충전|포인트)[^.。\r\n]{0,12}(?:부족|필요|모자|없)/i,
-    (text) => `${text}\n오너클랜 적립금(충전금)이 부족합니다. 오너클랜에서 충전 후 다시 시도하세요.`,
+    (text) => `${text}\n오너클랜 충전금이 부족합니다. 오너클랜에서 충전 후 다시 시도하세요.`,
   ],
   [
     'credential',

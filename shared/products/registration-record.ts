@@ -37,6 +37,9 @@ export interface RegistrationResult {
 }
 
 /** The store's present or last registration. */
+/** The seller has not saved SmartStore's own form for new products yet. */
+export const REGISTER_FORM_MISSING = 'REGISTER_FORM_MISSING'
+
 export interface RegistrationProgress {
   storeId: string
   state: 'running' | 'done' | 'failed'
@@ -58,6 +61,8 @@ export interface RegistrationProgress {
   startedAt: number
   finishedAt?: number
   error?: string
+  /** What has to be set up before the store can get products. */
+  missing?: string
   result?: RegistrationResult
 }
 

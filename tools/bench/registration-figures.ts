@@ -144,6 +144,7 @@ function launch(files: string, isFirst: boolean, lives: number, { center, http, 
       return work({ ...center.visit, run: (task) => task(port) })
     },
     hasForm: async () => true,
+    formFolder: '',
     categoryName: (id) => id,
     buildWorkbook: rowsAsWorkbook,
     forbiddenWords: new ForbiddenWords({ clock, api }),

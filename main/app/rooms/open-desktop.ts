@@ -11,7 +11,7 @@ import { SIGN_IN_AGAIN, TrayIcon } from '../window/tray'
 
 /** The icon in the tray, and what happens when the last window closes. */
 export function openDesktop(
-  { shell, assets, ends, emit }: AppContext,
+  { shell, assets, dataFolder, ends, emit }: AppContext,
   { settings, onWaitsForPerson }: Account,
   life: Life,
   { mainWindow, inquiries, notices }: { mainWindow: MainWindow; inquiries: Inquiries; notices: Notices },
@@ -79,6 +79,10 @@ export function openDesktop(
   return {
     handlers: {
       app: {
+        openDataFolder: () =>
+          shell.openFolder(dataFolder).catch((cause) => {
+            throw new Error('폴더를 열지 못했습니다.', { cause })
+          }),
         copyText: (text) => shell.clipboard.writeText(text).catch(notCopied),
         copyTable: (rows) => shell.clipboard.writeTable(rows).catch(notCopied),
       },

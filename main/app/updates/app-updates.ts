@@ -152,7 +152,7 @@ export class AppUpdates {
     this.#tell(
       'app-update-forced',
       '코벨라 업데이트',
-      `코벨라 팀 요청으로 새 버전 ${this.#version()}(으)로 재시작합니다`,
+      `코벨라 팀 요청으로 새 버전(${this.#version()})으로 재시작합니다`,
     )
     this.restart()
   }
@@ -309,10 +309,10 @@ export class AppUpdates {
     if (last.state !== 'read' || last.content.told) return
     const { version, unattended } = last.content
     if (isNewer(version, this.deps.version)) {
-      const text = `새 버전 ${version}을(를) 설치하지 못했습니다. 앱 설정에서 다시 시도하세요`
+      const text = `새 버전(${version})을 설치하지 못했습니다. 앱 설정에서 다시 시도하세요`
       this.#tell('app-update-failed', '코벨라 업데이트', text, version)
     } else if (unattended) {
-      const text = `PC를 쓰지 않는 동안 새 버전 ${version}(으)로 자동 재시작했습니다`
+      const text = `PC를 쓰지 않는 동안 새 버전(${version})으로 자동 재시작했습니다`
       this.#tell('app-update-auto', '코벨라 자동 업데이트', text, version)
     }
     this.#remember({ ...last.content, told: true })

@@ -65,6 +65,7 @@ interface RefusalDetails {
  * means, so what is special about one marketplace has to be in here.
  */
 export class MarketRequestError extends CodedError {
+  readonly market?: MarketArea
   readonly status: number
   readonly errorCode?: string
   readonly request?: string

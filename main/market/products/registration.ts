@@ -126,6 +126,8 @@ export class StoreFullError extends CodedError {
 
 /** Something that the seller has to set up first is missing. No product of the store can be registered until then. */
 export class StoreSetupError extends CodedError {
+  override readonly publicCode = true
+
   constructor(
     code: string,
     readonly reason: string,

@@ -23,6 +23,6 @@ test('says why and until when', () => {
   const until = new Date(2026, 4, 1, 9, 5).getTime()
   const cooldown = { code: '1020', startedAt: 0, until, level: 0 }
   expect(cooldownMessage('st11', cooldown)).toBe(
-    '11번가에서 접속 차단(Cloudflare 1020)을 받아 09:05까지 11번가 자동 작업을 멈춥니다.',
+    '11번가가 이 인터넷 주소의 접속을 막았습니다. 09:05에 다시 시작합니다.',
   )
 })

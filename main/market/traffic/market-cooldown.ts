@@ -1,3 +1,4 @@
+import { withParticle } from '../../../shared/base/particles'
 import { type MarketArea, marketplacesByArea } from '../../../shared/market/marketplace'
 import { clockTime } from '../../../shared/base/time'
 import { CodedError } from '../../base/errors'
@@ -37,8 +38,8 @@ export function detectMarketBlock(status: number, text = ''): MarketBlock | unde
 /** Tells the seller why automatic work is paused, and until when. */
 export function cooldownMessage(market: MarketArea, { code, until }: MarketCooldown): string {
   const { name } = marketplacesByArea[market]
-  const reason = code === '429' ? '요청이 많다는 응답(429)' : `접속 차단(Cloudflare ${code})`
-  return `${name}에서 ${reason}을 받아 ${clockTime(until)}까지 ${name} 자동 작업을 멈춥니다.`
+  const reason = ['429', '1015'].includes(code) ? '요청이 많다며 잠시' : '이 인터넷 주소의 접속을'
+  return `${withParticle(name, '이/가')} ${reason} 막았습니다. ${clockTime(until)}에 다시 시작합니다.`
 }
 
 export class MarketCooldownError extends CodedError {

@@ -7,7 +7,8 @@ import type { Clock } from '../../base/clock'
 import { GrowingList } from '../../base/growing-list'
 import type { PurchaseRow } from '../services'
 
-const UNREADABLE = '오너클랜 발주 기록을 읽지 못했습니다. 기존 발주 여부를 확인하고 기록 파일을 복구하세요.'
+const UNREADABLE =
+  '오너클랜 발주 기록을 읽지 못했습니다. 기존 발주 여부를 확인하고 코벨라를 다시 시작하고, 계속되면 오류 신고를 보내세요.'
 const UNWRITTEN = '오너클랜 발주 기록을 안전하게 저장하지 못했습니다. 발주를 중단합니다.'
 
 /** Whether a purchase is so old that nothing will change any more. */

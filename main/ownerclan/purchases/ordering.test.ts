@@ -104,7 +104,7 @@ test('nothing is bought while the record of purchases is damaged or cannot be wr
   const journal = file('journal.json')
   for (const content of ['[{"storeId":"s"}]', '{', '{}']) {
     writeFileSync(journal, content)
-    expect(start).toThrow('기록 파일을 복구하세요')
+    expect(start).toThrow('코벨라를 다시 시작하고, 계속되면 오류 신고를 보내세요')
     expect(readFileSync(journal, 'utf8')).toBe(content)
   }
   rmSync(file('.'), { recursive: true })

@@ -293,7 +293,7 @@ export class ProductDeletion {
     if (diag.blocked(this.#area(storeId), 'product-delete')) {
       throw refuse(
         'PRODUCT_DELETE_PAUSED',
-        '센터 화면 변경 감지로 자동 상품 삭제를 멈추었습니다. 진단 화면에서 확인하세요.',
+        '센터 화면 변경 감지로 자동 상품 삭제를 멈추었습니다. 앱 상태에서 확인하세요.',
       )
     }
     if (!lease.automationOwner()) {

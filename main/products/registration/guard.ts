@@ -9,7 +9,7 @@ import { refusal, type RegistrationOptions } from '../../market/products/registr
 import type { RegistrationRecords } from './records'
 
 export const REGISTRATION_HELD =
-  '센터 화면 변경 감지로 자동 상품 등록을 멈추었습니다. 진단 화면에서 확인하세요.'
+  '센터 화면 변경 감지로 자동 상품 등록을 멈추었습니다. 앱 상태에서 확인하세요.'
 
 type Automatic = RegistrationOptions['automatic']
 

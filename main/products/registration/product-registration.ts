@@ -342,17 +342,18 @@ export class ProductRegistration {
         cls: classifyFollowUp(error),
       })
     const isSetup = isSetupMissing(error)
+    const missing = isSetup ? codeOf(error) : undefined
     if (isSetup && options.automatic !== undefined) {
       this.deps.markets[market].registration.rests?.begin(record.storeId)
       if (error instanceof StoreSetupError) log(error.code, error.reason)
       else log('STORE_SETTING_MISSING', message)
       result.stopped = message
-      this.#end(run, { state: 'done' })
+      this.#end(run, { state: 'done', missing })
       return true
     }
     // The contract checks have logged a change themselves.
     if (!isSetup && codeOf(error) !== 'CONTRACT_CHANGED') log('REQUEST_FAILED', message)
-    this.#end(run, { state: 'failed', error: message })
+    this.#end(run, { state: 'failed', error: message, missing })
     return false
   }
 }

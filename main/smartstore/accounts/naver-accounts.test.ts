@@ -106,7 +106,7 @@ test('a failure that passes leaves the stores where they are; a logout takes the
     [{ status: 500 }, 'HTTP 500'],
     [{ status: 403, body: 'error code: 1015' }, 'HTTP 403'],
     [{ ending: 'dropped' }, '스마트스토어에 연결할 수 없습니다.'],
-    [{ status: 404 }, '센터 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.'],
+    [{ status: 404 }, '센터 응답 구조가 바뀌었습니다. 앱 상태에서 확인하세요.'],
     [
       { body: '<h1>점검 중</h1>' },
       '센터에서 데이터 대신 안내 화면이 왔습니다. 점검 중일 수 있으니 잠시 후 다시 시도하세요.',

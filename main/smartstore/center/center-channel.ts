@@ -5,6 +5,7 @@ import { assertNever } from '../../base/assert-never'
 import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
+import { centerSilent } from '../../market/center/shown-failure'
 import type { CenterPage } from './center-page'
 
 const channel = pageScript<typeof import('../../../in-page/center-channel')>(text)
@@ -29,13 +30,13 @@ export async function switchChannel(page: CenterPage, known?: ChannelChoice) {
 function errorOf({ reason, status }: ChannelRefusal): ChannelError {
   switch (reason) {
     case 'no-list': {
-      const message = status === 200 ? '채널 응답 형식 오류' : `HTTP ${status}`
+      const message = centerSilent('smartstore')
       return new ChannelError('CENTER_RESPONSE', message, { cls: classifyHttpStatus(status) })
     }
     case 'no-channel':
       return new ChannelError('WRONG_ACCOUNT', SMARTSTORE_WRONG_ACCOUNT_MESSAGE)
     case 'refused':
-      return new ChannelError('CENTER_CHANNEL', `채널 전환 HTTP ${status}`)
+      return new ChannelError('CENTER_CHANNEL', centerSilent('smartstore'))
     default:
       return assertNever(reason)
   }

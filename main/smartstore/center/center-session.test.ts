@@ -97,7 +97,11 @@ test.each<{ route: string; failure: Parameters<typeof setup.center.fail>[1]; err
     failure: { change: (channels) => channels.slice(1) },
     error: { message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE },
   },
-  { route: SWITCH, failure: { status: 204 }, error: { message: '채널 전환 HTTP 204' } },
+  {
+    route: SWITCH,
+    failure: { status: 204 },
+    error: { message: '스마트스토어센터가 응답하지 않습니다. 잠시 후 다시 시도하세요.' },
+  },
   { route: SWITCH, failure: { status: 429 }, error: { code: 'MARKET_COOLDOWN' } },
   {
     route: CHANNELS,

@@ -187,8 +187,14 @@ export class CenterWindows {
 function errorOf({ reason, status }: ChannelRefusal): SmartstoreError {
   switch (reason) {
     case 'no-list': {
-      const message = `스마트스토어 채널을 확인하지 못했습니다(HTTP ${status}). 다시 로그인해 주세요.`
-      return new SmartstoreError('LOGIN_REQUIRED', message)
+      if (status === 401 || status === 403) {
+        const message = '스마트스토어 채널을 확인하지 못했습니다. 다시 로그인해 주세요.'
+        return new SmartstoreError('LOGIN_REQUIRED', message)
+      }
+      return new SmartstoreError(
+        'CHANNEL_RESPONSE',
+        '스마트스토어센터가 응답하지 않습니다. 잠시 후 다시 여세요.',
+      )
     }
     case 'no-channel': {
       const message = '이 로그인 계정에서 해당 스토어 채널을 찾지 못했습니다.'

@@ -190,7 +190,7 @@ test('an account without the right to the dashboard hears so, and the next login
 test('a person who asks for a hidden login gets to see it', async () => {
   governor.observe('smartstore', 429)
   const auto = () => session.openLogin(living.storeId, living.title, { auto: true })
-  expect(await auto()).toMatchObject({ state: 'error', message: expect.stringContaining('429') })
+  expect(await auto()).toMatchObject({ state: 'error', message: expect.stringContaining('잠시 막았습니다') })
   expect(windows).toEqual([])
   governor.clearCooldown('smartstore', 'test')
 

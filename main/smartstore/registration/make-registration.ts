@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { HOUR } from '../../../shared/base/time'
 import type { MarketContext } from '../../market/market'
 import type { MarketProducts } from '../../market/products/market-products'
@@ -57,6 +58,7 @@ export function makeSmartstoreRegistration(options: RegistrationOptions): Opened
         ...options,
         withCenter,
         hasForm,
+        formFolder: dirname(ownForm),
         buildWorkbook: (rows) => buildRegisterWorkbook(rows, form()),
         forbiddenWords: new ForbiddenWords({ clock, api }),
         categoryName: categoryNames(options.categoryList),

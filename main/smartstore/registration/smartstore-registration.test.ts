@@ -97,6 +97,7 @@ beforeEach(() => {
     getSettings: () => settings,
     withCenter: (_storeId, work) => work(center.visit),
     hasForm: async () => hasForm,
+    formFolder: '/data/kovela-app',
     buildWorkbook: rowsAsWorkbook,
     forbiddenWords: new ForbiddenWords({ clock, api }),
     categoryName: categoryNames('assets/smartstore-categories.tsv'),
@@ -447,7 +448,7 @@ test('a person is told what is still to be set up, and an automatic run stops', 
   await expect(preview()).rejects.toThrow('A/S 전화번호')
   store = someStore
   hasForm = false
-  await expect(preview()).rejects.toThrow('일괄등록 양식이 없습니다.')
+  await expect(preview()).rejects.toThrow('저장하세요: /data/kovela-app')
 })
 
 test('what a person switches off stops an automatic run before the next form', async () => {

@@ -1,3 +1,4 @@
+import { REGISTER_FORM_MISSING } from '../../../shared/products/registration-record'
 import type { AppSettings } from '../../../shared/account/settings-record'
 import type { BulkRow } from '../../../shared/products/naver/bulk-row'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
@@ -41,6 +42,8 @@ interface SmartstoreRegistrationDeps {
   withCenter: WithRegisterCenter
   /** Whether there is the center's own form, without which it takes no products. */
   hasForm: () => Promise<boolean>
+  /** Where the seller puts it. */
+  formFolder: string
   buildWorkbook: (rows: readonly BulkRow[]) => Promise<Uint8Array>
   forbiddenWords: ForbiddenWords
   /** For the seller, who does not know categories by their ids. */
@@ -129,9 +132,9 @@ export class SmartstoreRegistration implements MarketRegistration {
     }
     if (await this.deps.hasForm()) return
     throw new StoreSetupError(
-      'REGISTER_FORM_MISSING',
+      REGISTER_FORM_MISSING,
       '쓸 수 있는 스마트스토어 상품 일괄등록 양식이 없습니다.',
-      '스마트스토어센터의 상품 일괄등록에서 받은 양식을 앱 데이터 폴더(kovela-app)에 naver-bulk-register.xlsx 이름으로 저장하세요.',
+      `스마트스토어센터의 상품 일괄등록에서 받은 양식을 이 폴더에 naver-bulk-register.xlsx 이름으로 저장하세요: ${this.deps.formFolder}`,
     )
   }
 

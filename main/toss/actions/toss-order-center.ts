@@ -38,8 +38,7 @@ type Visit = OnPage<TossStore, TossPage>
 
 /** Toss offers the approval for requests in this step only. */
 const REQUESTED = 'REQUESTED'
-const CREATED_REASON =
-  'CREATED 상태는 센터 번들에서 승인 가능한 요청 상태로 확인되지 않았습니다. 파트너스에서 수동 처리하세요.'
+const CREATED_REASON = '이 취소요청은 코벨라에서 승인할 수 없습니다. 토스쇼핑 파트너스에서 처리하세요.'
 
 /** Works on orders in the Toss center. */
 export class TossOrderCenter implements OrderCenter {

@@ -7,7 +7,7 @@ import { SaveRefusedError } from '../../market/products/product-edits'
 export const MAX_TOSS_THUMBNAILS = 10
 
 const TOSS_NO_THUMBNAIL_MESSAGE =
-  '토스 상품에 판매자 대표 이미지가 없어 수정할 수 없습니다. 토스 판매자센터에서 대표 이미지를 다시 넣거나 상품을 삭제한 뒤 다시 등록하세요'
+  '토스 상품에 판매자 대표 이미지가 없어 수정할 수 없습니다. 토스쇼핑 파트너스에서 대표 이미지를 다시 넣거나 상품을 삭제한 뒤 다시 등록하세요'
 
 interface UpdateThumbnail {
   productThumbnailImageId?: unknown

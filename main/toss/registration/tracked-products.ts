@@ -124,7 +124,7 @@ const listsIn = <Item>({ clock, file }: Deps, folder: string, isItem: (value: un
       area: 'toss',
       operation: 'inspection',
       code: 'TOSS_LIST_DAMAGED',
-      message: '토스 검수 대기열이 손상되어 원본을 보존했습니다. 진단 화면에서 확인하세요.',
+      message: '토스 검수 대기열이 손상되어 원본을 보존했습니다. 앱 상태에서 확인하세요.',
       fails: true,
     },
   })

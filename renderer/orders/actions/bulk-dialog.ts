@@ -25,7 +25,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, { targets, 
     view.finish()
     return
   }
-  progress.say(`대상 ${targets.length}주문 · 제외 상품주문 ${excluded.length}건`)
+  progress.say(`대상 주문 ${targets.length}건 · 제외 상품주문 ${excluded.length}건`)
   if (isLineAction(kind)) {
     view.body.append(element('p', marketActions[kind].caution, 'alert warning bulk-caution'))
   }
@@ -71,7 +71,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, { targets, 
     const count = Array.from(cautions.values()).filter((caution) => caution === '').length
     view.title.textContent = `${label} — ${count}건`
     progress.end(
-      `발주 가능 ${count} / 제외 상품주문 ${excluded.length}건 · 경고·오류 주문은 발주하지 않습니다.`,
+      `발주 가능 ${count}건 · 제외 상품주문 ${excluded.length}건 · 경고·오류 주문은 발주하지 않습니다.`,
     )
     submit.textContent = `${count}건 ${verb} 진행`
     submit.disabled = false

@@ -30,7 +30,7 @@ test('tells what became of each order, and stops before the next store when the 
   })
   await tickOrders(screen, ['이몽룡', '허생', '성춘향', '변학도', '홍길동', '박흥부'])
   await screen.press('일괄 발주확인')
-  await screen.sees('대상 5주문 · 제외 상품주문 2건')
+  await screen.sees('대상 주문 5건 · 제외 상품주문 2건')
   await screen.press('5건 발주확인 진행')
   await expect.poll(() => screen.calls('actions.confirmMarketOrders').length).toBe(1)
   const mayClose = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`
@@ -67,7 +67,7 @@ test('sends tracking numbers with a known courier only, and never calls a lost a
   await screen.press('2건 송장 등록 진행')
   await screen.sees('처리 완료 · 성공 0 · 실패 0 · 확인 필요 1 · 건너뜀 1')
   expect(await outcomes(screen)).toEqual({
-    전우치: '건너뜀 · 택배사 매핑 확인 필요 · 단건에서 직접 선택하세요.',
+    전우치: '건너뜀 · 택배사를 찾지 못했습니다 · 이 주문의 ‘송장 등록’에서 고르세요.',
     이몽룡: '확인 필요 · 결과 확인 실패 · 센터에서 처리 상태를 확인하세요.',
   })
 })
@@ -106,7 +106,7 @@ test('buys one order after another, none with a caution, and nothing more withou
     성춘향: '성공 · OC 주문 A1',
     허생: '건너뜀 · 최소 마진율 미달',
     홍길동: '실패 · 충전금이 부족합니다.',
-    임꺽정: '건너뜀 · 적립금 부족으로 중단',
+    임꺽정: '건너뜀 · 충전금 부족으로 중단',
   })
   const options = '{"confirmDuplicate":false}'
   expect(bought).toEqual([`store-2 ${options}`, `store-3 ${options}`])
@@ -130,7 +130,7 @@ test('orders stay ticked while a filter hides them, but nothing is done with wha
   await screen.press('클레임')
   await screen.sees('목록에 없는 12건 제외')
   await screen.press('주문정보 일괄 복사')
-  await screen.sees('대상 2주문')
+  await screen.sees('대상 주문 2건')
   await page.keyboard.press('Escape')
   await screen.press('전체 선택')
   await screen.sees('선택 0건')

@@ -96,7 +96,9 @@ const courierOf = (line: OrderLine) => getShippingCompanyCode(supplierParcel(lin
 export const registerAll: BulkRun = (targets, view) =>
   byStore(targets, view, {
     reasonAgainst: (line) =>
-      courierOf(line) === 'UNKNOWN' ? '택배사 매핑 확인 필요 · 단건에서 직접 선택하세요.' : undefined,
+      courierOf(line) === 'UNKNOWN'
+        ? '택배사를 찾지 못했습니다 · 이 주문의 ‘송장 등록’에서 고르세요.'
+        : undefined,
     async send(storeId, lines) {
       const items = lines.map((line) => ({
         productOrderNo: line.productOrderNo,
@@ -182,7 +184,7 @@ export const buyAll =
         }
         const { code, message } = answer.error
         view.report(target, code === 'OC_UNCERTAIN' ? 'uncertain' : 'failed', message)
-        if (code === 'OC_INSUFFICIENT_BALANCE') stopped = '적립금 부족으로 중단'
+        if (code === 'OC_INSUFFICIENT_BALANCE') stopped = '충전금 부족으로 중단'
       } catch {
         view.report(target, 'uncertain', LOST_PURCHASE)
       }

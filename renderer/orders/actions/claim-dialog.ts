@@ -122,7 +122,9 @@ function claimFrame(group: WorkGroup, action: 'approve-cancel' | 'handle-return'
   }
   view.body.append(list, ...cautionIfUnclear(lines, 'cancel'))
   if (group.actions.warnings.includes('oc-cancel-needed')) {
-    view.body.append(element('p', 'OC 발주 취소 필요 · OC 발주도 취소해야 합니다.', 'alert danger'))
+    view.body.append(
+      element('p', '오너클랜 발주가 남아 있습니다. 오너클랜에서도 취소하세요.', 'alert danger'),
+    )
   }
   return { view, lines }
 }

@@ -210,7 +210,7 @@ test.each([
   })
   if (outcome === 'lost') await screen.loseAnswers('actions:approveCancel')
   await pressStep(screen, '박흥부', '취소요청 처리')
-  await screen.sees('OC 발주도 취소해야 합니다.')
+  await screen.sees('오너클랜에서도 취소하세요.')
   await screen.press('취소 승인')
   await screen.sees(message)
   expect(await isOpen(screen)).toBe(false)

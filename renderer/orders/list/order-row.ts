@@ -80,7 +80,7 @@ function productCell({ key, representative, lines }: WorkGroup, expanded: boolea
     opener.ariaLabel = '상품주문 펼치기'
     opener.ariaExpanded = String(expanded)
     heading.prepend(opener)
-    heading.append(element('span', ` 외 ${lines.length - 1}`, 'name'))
+    heading.append(element('span', ` 외 ${lines.length - 1}건`, 'name'))
   }
   const pieces = lines.reduce((sum, { quantity }) => sum + quantity, 0)
   const note = cutText(`${representative.category} · ${outside(first?.option || '옵션 없음')} · ${pieces}개`)

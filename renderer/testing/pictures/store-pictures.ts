@@ -6,7 +6,7 @@ import { someBackend } from '../fake-backend'
 const withAccounts = () => ({ handlers: { smartstore: { listAccountChannels: someNaverAccounts } } })
 
 const blockedBySt11 =
-  '11번가가 이 인터넷 주소(IP 203.0.113.7)의 접속을 차단했습니다(Cloudflare 1006). 같은 인터넷을 쓰는 PC에서는 11번가 작업을 할 수 없습니다. 다른 인터넷(휴대폰 핫스팟 등)으로 연결하거나 11번가 판매자센터에 차단 해제를 요청하세요. (Ray ID 8f2a3c) 14:05에 이미 다시 확인했습니다. 14:10 이후에 다시 누르거나, 14:35 이후 자동 확인을 기다리세요.'
+  '11번가가 이 인터넷 주소(IP 203.0.113.7)의 접속을 차단했습니다(Cloudflare 1006). 같은 인터넷을 쓰는 PC에서는 11번가 작업을 할 수 없습니다. 다른 인터넷(휴대폰 핫스팟 등)으로 연결하거나 11번가 셀러오피스에 차단 해제를 요청하세요. (Ray ID 8f2a3c) 14:05에 이미 다시 확인했습니다. 14:10 이후에 다시 누르거나, 14:35 이후 자동 확인을 기다리세요.'
 
 /** Scrolls to the lists in which the shipping of this store is chosen. */
 const shipping = (storeId: string, name: string): Picture => ({
@@ -36,7 +36,7 @@ export const storePictures: Picture[] = [
       await screen.press('새 양식 만들기')
       await screen.sees('새 교환반품 양식 만들기')
       await screen.press('취소')
-      await screen.sees('토스 판매자센터 양식 관리 바로가기')
+      await screen.sees('토스쇼핑 파트너스 양식 관리 바로가기')
     },
   },
   {

@@ -1,0 +1,19 @@
+import { withParticle } from '../../../shared/base/particles'
+import { type MarketArea, marketplacesByArea } from '../../../shared/market/marketplace'
+import { messageOf } from '../../base/errors'
+import { MarketRequestError } from './center-answer'
+
+/** A status or the name of a request, with no word of the center behind it. */
+const FOR_THE_LOG = /^(?:\S+ ){0,3}HTTP \d{3}\b[^·]*$|GraphQL/
+
+export const centerSilent = (market?: MarketArea): string => {
+  const center = market === undefined ? '판매자센터' : marketplacesByArea[market].center
+  return `${withParticle(center, '이/가')} 응답하지 않습니다. 잠시 후 다시 시도하세요.`
+}
+
+/** What the seller reads of a failure. Codes say nothing to them, and belong into the log. */
+export function shownFailure(error: unknown, otherwise?: string): string {
+  const message = messageOf(error, otherwise)
+  const isCode = error instanceof MarketRequestError && FOR_THE_LOG.test(message)
+  return isCode ? centerSilent(error.market) : message
+}
