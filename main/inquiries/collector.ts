@@ -100,6 +100,8 @@ export class InquiryCollector {
     this.#removedStores.clear()
     this.#progress.reset()
     this.#previous = undefined
+    // The marketplaces keep what customers have written, too.
+    for (const { storeId } of this.#inbox.current.stores) this.#forgetAtMarkets(storeId)
     this.#inbox.reset()
   }
 
@@ -212,8 +214,12 @@ export class InquiryCollector {
   }
 
   #forget(storeId: string, removed: boolean) {
-    for (const market of Object.values(this.deps.markets)) market.forget?.(storeId)
+    this.#forgetAtMarkets(storeId)
     this.#inbox.clear(storeId, removed)
+  }
+
+  #forgetAtMarkets(storeId: string) {
+    for (const market of Object.values(this.deps.markets)) market.forget?.(storeId)
   }
 
   async #readStores(wanted: readonly CollectorStore[], full: boolean, signal: AbortSignal) {

@@ -123,6 +123,6 @@ export interface MarketInquiries<Origin = unknown> {
   ): Promise<ReadInquiry<Origin>[]>
   /** Sends the answer, unless the marketplace shows one already, and reads it back. Never sends it twice. */
   answer(answer: InquiryAnswer<Origin>): Promise<AnswerOutcome>
-  /** Called when the store was logged out or deleted. */
+  /** Called when the store was logged out or deleted, and when the seller has signed out. */
   forget?(storeId: string): void
 }
