@@ -32,13 +32,13 @@ test('every copy has the token of this moment, whatever the card shows', async (
     assistant.token = 'new-token'
     await screen.press(client)
     await screen.press('설정 내용 복사')
-    await screen.sees(`${client} 설정를 복사했습니다.`)
+    await screen.sees(`${client} 설정을 복사했습니다.`)
     expect(copied(screen)).toContain(part)
   }
   // This program asks for the token and keeps it itself.
   await screen.press('Hermes')
   await screen.press('설정 내용 복사')
-  await screen.sees('Hermes 설정를 복사했습니다.')
+  await screen.sees('Hermes 설정을 복사했습니다.')
   expect(copied(screen)).toBe('hermes mcp add kovela --url http://127.0.0.1:47321/mcp')
 })
 
