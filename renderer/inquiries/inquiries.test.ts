@@ -104,6 +104,40 @@ test('the next question in a chat does not begin with the answer to the one befo
   await screen.misses('이 문의는 이제 목록에 없습니다')
 })
 
+test('what a customer adds to a chat while the seller writes is marked, and read before it is answered', async () => {
+  const screen = await open()
+  const { inquiries } = screen.backend
+  const chat = { ...inquiries.inquiries[0]!, key: 'toss:store-5:1', question: '언제 오나요?' }
+  const show = (question: string) =>
+    screen.tell('inquiries', 'onUpdated', { ...inquiries, inquiries: [{ ...chat, question }] })
+  const message = '고객이 새 메시지를 보냈습니다.'
+  screen.answer({
+    inquiries: {
+      answerInquiry: async () => ({ ok: false, error: { code: 'INQUIRY_CHANGED', message } }),
+    },
+  })
+  const questions = () => screen.calls('inquiries.answerInquiry').map(([, , , question]) => question)
+  await show(chat.question)
+  await screen.sees('0 / 500자')
+  await screen.page.keyboard.press('Enter')
+  await screen.page.keyboard.type('내일 갑니다.')
+  await screen.press('답변 등록')
+  await screen.sees(message)
+  const both = `${chat.question}\n\n그냥 취소할게요.`
+  await show(both)
+  await screen.holds(`document.querySelector('.letter mark')?.innerText.trim() === '그냥 취소할게요.'`)
+  await screen.press('답변 등록')
+  await expect.poll(questions).toEqual([chat.question, both])
+
+  // The window was closed meanwhile.
+  await screen.page.reload()
+  await screen.sees('전우치')
+  await screen.page.keyboard.press('g')
+  await screen.page.keyboard.press('q')
+  await show(both)
+  await screen.holds(`document.querySelector('.letter mark')?.innerText.trim() === '그냥 취소할게요.'`)
+})
+
 test('a half-typed answer survives new data, another page, the end of the session and of the window', async () => {
   const screen = await open()
   const { page, backend } = screen

@@ -11,7 +11,7 @@ import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
 import type { LoginState } from '../../shared/market/login'
 import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import type { UpdateState } from '../../shared/notices/update-state'
-import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
+import type { AnswerDraft, InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { type Assistant, assistantHandlers, someAssistant } from './assistant'
 import { centerSetupHandlers } from './center-setup'
@@ -115,7 +115,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
 export type SomeHandlers = { [Space in keyof Handlers]?: Partial<Handlers[Space]> }
 
 export function handlersOf(backend: FakeBackend): SomeHandlers {
-  const drafts: Record<string, string> = {}
+  const drafts: Record<string, AnswerDraft> = {}
   const statusOf = (storeId: string) => ({ state: backend.logins.get(storeId) ?? 'logged-in' })
   const signIn = (email: string) => {
     backend.user ??= { userId: 'user-1', email, name: '김선달', phoneNumber: '010-1234-5678' }
@@ -195,7 +195,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
       },
       answered: () => answeredInquiries(backend.stores, backend.orders.orders),
       drafts: () => drafts,
-      keepDraft: (name, text) => void (drafts[name] = text),
+      keepDraft: (name, draft) => void (drafts[name] = draft),
     },
     notifications: { get: () => backend.inbox, refresh: () => {}, read: () => {}, readAll: () => {} },
     loginAlerts: { get: () => backend.loginAlerts },

@@ -1,5 +1,9 @@
+import { isRecord } from '../base/checks'
 import { call, event, flag, optional, text } from './define'
-import type { AnsweredInquiries, InquiriesSnapshot } from '../inquiries/inquiry-record'
+import type { AnswerDraft, AnsweredInquiries, InquiriesSnapshot } from '../inquiries/inquiry-record'
+
+const isDraft = (value: unknown): value is AnswerDraft =>
+  isRecord(value) && text(value.text) && text(value.question)
 
 export const inquiries = {
   get: call<() => InquiriesSnapshot>([]),
@@ -18,9 +22,9 @@ export const inquiries = {
     ownResult: true,
   }),
   answered: call<() => AnsweredInquiries>([]),
-  /** The texts of unfinished answers. The page keeps them here, because it ends when its window closes to the tray. */
-  drafts: call<() => Record<string, string>>([]),
+  /** The unfinished answers. The page keeps them here, because it ends when its window closes to the tray. */
+  drafts: call<() => Record<string, AnswerDraft>>([]),
   /** An empty text ends the draft. */
-  keepDraft: call<(name: string, text: string) => void>([text, text]),
+  keepDraft: call<(name: string, draft: AnswerDraft) => void>([text, isDraft]),
   onUpdated: event<InquiriesSnapshot>('inquiries:updated'),
 }

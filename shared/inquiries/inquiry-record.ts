@@ -29,6 +29,13 @@ export interface Inquiry {
   seenAt?: number
 }
 
+/** An unfinished answer. */
+export interface AnswerDraft {
+  text: string
+  /** As it was when the seller began. */
+  question: string
+}
+
 export interface InquiryStoreState {
   storeId: string
   title: string

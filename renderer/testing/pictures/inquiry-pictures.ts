@@ -23,6 +23,23 @@ export const inquiryPictures: Picture[] = [
     },
   },
   {
+    name: 'inquiries-changed',
+    async go(screen) {
+      await open(screen)
+      await screen.page.keyboard.press('Enter')
+      await screen.page.keyboard.type('네, 오늘 다시 보내 드리겠습니다.')
+      const { inquiries } = screen.backend
+      const [first, ...others] = inquiries.inquiries
+      if (first === undefined) return
+      const question = `${first.question}\n\n아니요, 그냥 취소할게요.`
+      await screen.tell('inquiries', 'onUpdated', {
+        ...inquiries,
+        inquiries: [{ ...first, question }, ...others],
+      })
+      await screen.sees('그냥 취소할게요')
+    },
+  },
+  {
     name: 'inquiries-answered',
     async go(screen) {
       await open(screen)
