@@ -15,7 +15,9 @@ const statusNames = { '202': '결제완료', '301': '배송준비중', '401': '�
 type StatusCode = keyof typeof statusNames
 
 /** Undefined for orders that the delivery list doesn't show. */
-export function statusCode({ status, placedAt }: Order): StatusCode | undefined {
+export function statusCode(order: Order): StatusCode | undefined {
+  const { status, placedAt } = order
+  if (cancelList(order) === '02') return undefined
   if (status === 'PAYED') return placedAt === undefined ? '202' : '301'
   if (status === 'DELIVERING') return '401'
   // Those that the buyer has accepted for good, too.
