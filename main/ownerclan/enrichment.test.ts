@@ -121,12 +121,12 @@ test('the parcel of a line that is no longer listed is not that of another, whos
   expect(await stateAfter({})).toBe('cancelled')
 })
 
-test('a new computer doubts an empty list for some hours when orders are confirmed already', async () => {
+test('a new computer doubts an empty list for an hour when orders are confirmed already', async () => {
   const { collect } = shop([])
   const lines = [{}, { orderNo: 'earlier', placingOrderAt: 1 }]
   const stateNow = async () => (await collect([store('a')], {}, 1, lines))[0]?.line?.ownerclan?.state
   expect(await stateNow()).toBe('unknown')
-  await clock.advance(3 * HOUR)
+  await clock.advance(HOUR)
   expect(await stateNow()).toBe('not-ordered')
 })
 

@@ -1,4 +1,4 @@
-import { DAY } from '../../shared/base/time'
+import { DAY, HOUR } from '../../shared/base/time'
 import { isActiveOrder, isCancelledOrder } from '../../shared/orders/order-category'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { linesByOrder, orderKey } from '../../shared/orders/order-view'
@@ -48,6 +48,8 @@ interface EnrichmentDeps {
 
 /** The key of whatever may stand on a list of purchases. */
 const SOMETHING = ''
+/** A new account has an empty list, too, and its orders wait so long after each start. */
+const EMPTY_AFTER = HOUR
 
 /** The seller has confirmed the order, which is done when the goods are bought. */
 const isBoughtByNow = ({ placingOrderAt, sellerProductCode }: OrderLine): boolean =>
@@ -214,7 +216,8 @@ export class OwnerclanEnrichment {
       ]),
     )
     if (purchases.length > 0 || !mustHave) listed.set(SOMETHING, this.deps.clock.now())
-    const goneAfter = (createdAt: number) => (createdAt >= from ? GONE_AFTER : 0)
+    const goneAfter = (createdAt: number, id: string) =>
+      id === SOMETHING ? EMPTY_AFTER : createdAt >= from ? GONE_AFTER : 0
     return this.#listed.missing(account, listed, goneAfter).size > 0
   }
 
