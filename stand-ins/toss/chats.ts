@@ -142,6 +142,6 @@ export function chatRoutes(api: Site<Account>, chats: Chats) {
     if (message.trim() === '' || message.length > 500 || !Array.isArray(attachmentIds)) {
       throw refuse('INVALID_PARAMETER', '메시지를 확인해 주세요.')
     }
-    return success([chats.say(chat, 'MERCHANT', message, call.time)])
+    return success([chats.say(chat, 'MERCHANT', message.trim(), call.time)])
   })
 }

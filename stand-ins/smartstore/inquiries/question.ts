@@ -89,7 +89,7 @@ export class Questions {
   }
 
   reply(question: Question, content: string) {
-    const answer = { id: ++this.#serial, content }
+    const answer = { id: ++this.#serial, content: content.trim() }
     question.answers.push(answer)
     return answer
   }
