@@ -6,6 +6,7 @@ import type { AccountSlot, MarketSessionApi } from '../market/market-session'
 import { NaverLogins, type NaverLoginsDeps } from './login/naver-logins'
 import type { NaverSessionSlot } from './accounts/naver-sessions'
 import { CenterWindows } from './center/center-windows'
+import { storeOfSession } from './center/shared-session'
 import { NaverAccounts } from './accounts/naver-accounts'
 
 interface SmartstoreSessionDeps extends Omit<NaverLoginsDeps, 'accounts' | 'shell'> {
@@ -83,6 +84,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     channelOf: (slot: AccountSlot, accountId: string | undefined) => accounts.channelOf(slot, accountId),
     worked: (slot: AccountSlot) => accounts.worked(slot),
     sharedSession: (slot: AccountSlot) => center.sharedSession(slot),
+    worksFor: (slot: AccountSlot) => storeOfSession(accounts, slot),
 
     hasLogin: () => accounts.hasLogin(),
     checkStatus: (storeId) => accounts.checkStatus(storeId),

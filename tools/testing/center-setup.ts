@@ -63,6 +63,7 @@ export async function centerSetup(options?: StandInShellOptions) {
     openings: (slot: AccountSlot) => accounts.openings(slot),
     channelOf: (slot: AccountSlot, accountId: string | undefined) => accounts.channelOf(slot, accountId),
     worked: (slot: AccountSlot) => accounts.worked(slot),
+    worksFor: (slot: AccountSlot) => storeOfSession(accounts, slot),
     sharedSession: (slot: AccountSlot) =>
       login.center
         ? new SharedSession({

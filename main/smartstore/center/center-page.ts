@@ -112,9 +112,20 @@ interface CenterPageDeps {
   isSameSession: () => boolean
   /** Only while a person has the account's center open, and may choose another of its stores there at any time. */
   shared?: Pick<SharedSession, 'worksFor'>
+  /** `isSeen`: the center has shown that it works for the store, as it was told. */
+  choice: { isSeen: boolean }
+  /** The account id of the store whose products the center lists now. Undefined when it lists none. */
+  worksFor: () => Promise<string | undefined>
   /** The numbers of the stores at the center, by their account ids. They never change. */
   merchantNos: Map<string, string>
 }
+
+const notChosen = () =>
+  new CodedError(
+    'CENTER_CHANNEL',
+    '센터가 다른 스토어의 화면을 보여 작업을 중단했습니다. 잠시 후 다시 시도하세요.',
+    { cls: 'upstream' },
+  )
 
 /** A hidden page of the seller center that works for one store. `CenterWork` makes it, and ends it. */
 export class CenterPage {
@@ -191,14 +202,35 @@ export class CenterPage {
     const { accountId = '' } = store
     const known = merchantNos.get(accountId)
     if (known !== undefined) return known
-    const read = await this.centerCall(merchant.call('merchantNo'))
+    const read = await this.#shownMerchantNo()
     await this.assertOwnStore()
-    // Each store has its own. The center may answer well to a choice that it has not carried out.
-    if ([...merchantNos.values()].includes(read)) {
-      const message = '센터가 다른 스토어의 화면을 보여 주문을 읽지 않았습니다. 잠시 후 다시 시도하세요.'
-      throw new CodedError('CENTER_CHANNEL', message, { cls: 'upstream' })
-    }
     merchantNos.set(accountId, read)
+    return read
+  }
+
+  /** Call it before products are changed: the center may answer well to the choice of a store without carrying it out. */
+  async assertChosen() {
+    const { merchantNos, store, choice, shared, worksFor } = this.deps
+    const { accountId = '' } = store
+    // In an open center a person may choose another one at any time: see `assertOwnStore`.
+    if (choice.isSeen || shared) return
+    const listed = await worksFor()
+    if (listed !== undefined && listed !== accountId) throw notChosen()
+    if (listed === undefined) {
+      // A store without products is known by its number only.
+      const shown = await this.#shownMerchantNo()
+      if (shown !== (merchantNos.get(accountId) ?? shown)) throw notChosen()
+    }
+    choice.isSeen = true
+  }
+
+  /** Each store has its own. */
+  async #shownMerchantNo(): Promise<string> {
+    const read = await this.centerCall(merchant.call('merchantNo'))
+    const { merchantNos, store } = this.deps
+    if ([...merchantNos].some(([accountId, number]) => number === read && accountId !== store.accountId)) {
+      throw notChosen()
+    }
     return read
   }
 

@@ -231,6 +231,21 @@ test('a session that a login check has renewed answers for another store, so not
   await expect(work).rejects.toMatchObject({ code: 'LOGGED_OUT' })
 })
 
+test('no product is changed while the center stays with another store, whatever it answers', async () => {
+  const work = (store: (typeof stores)[number]) =>
+    setup.withCenterSession(store.storeId, ({ run }) => run(merchant))
+  await work(camping)
+  setup.center.fail(SWITCH, { body: {} })
+  await expect(work(living)).rejects.toMatchObject({ code: 'CENTER_CHANNEL' })
+  // Also when the list of products tells nothing.
+  setup.center.fail('POST /api/products/list/search', { body: { content: [], total: 0 } })
+  const job = { label: 'test', priority: 'order' } as const
+  await setup.access.work(camping.storeId, job, (page) => page.merchantNo())
+  await expect(work(living)).rejects.toMatchObject({ code: 'CENTER_CHANNEL' })
+  setup.center.clearFailures()
+  expect(await work(living)).toBe(merchantOf(living))
+})
+
 test('a batch that is left behind by its work opens nothing any more', async () => {
   const pages: CenterPage[] = []
   let left: Promise<unknown> | undefined

@@ -37,6 +37,7 @@ export const centerSessions =
       if (batches++ > 0) await governor.yieldUnit()
       return center.work(store, job, async (page) => {
         if (isOver) throw new Error('The work that this batch belongs to has ended')
+        await page.assertChosen()
         return task(page)
       })
     }

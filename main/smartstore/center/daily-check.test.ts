@@ -43,6 +43,8 @@ function seller({ due = true, loginOpen = false, failure }: Options = {}) {
             page,
             isSameSession: () => true,
             merchantNos: new Map(),
+            choice: { isSeen: true },
+            worksFor: async () => undefined,
           })
           return task(own, store)
         },

@@ -30,6 +30,7 @@ interface SmartstoreCenterDeps {
     | 'channelOf'
     | 'worked'
     | 'sharedSession'
+    | 'worksFor'
     | 'invalidateLoginChecks'
   >
   /** The stores as they are now, so that work never uses a store as it was. */
@@ -69,13 +70,11 @@ interface Choice {
   at: number
   /** Somebody else may have had the account since. */
   isOver: boolean
+  /** The center has shown that it works for the store. */
+  isSeen: boolean
 }
 
-function isStillChosen(
-  wanted: Omit<Choice, 'at' | 'isOver'>,
-  last: Choice | undefined,
-  now: number,
-): boolean {
+function isStillChosen(wanted: Choice, last: Choice | undefined, now: number): last is Choice {
   if (last === undefined || now < last.at || now - last.at > CHOICE_LIFE_MS) return false
   const { accountId, renewals, openings } = wanted
   return last.accountId === accountId && last.renewals === renewals && last.openings === openings
@@ -119,19 +118,31 @@ function sellerCenter({
       // The center cannot be opened during the work, because that waits for the account.
       const shared = session.sharedSession(slot)
       const isSameSession = () => session.renewals(slot) === renewals
-      const own = new CenterPage({ governor, page, store, isSameSession, shared, merchantNos })
-      // Whoever had the account before may have worked for another store of it. In an open center a person may choose one.
-      const choose = () => switchChannel(own, session.channelOf(slot, store.accountId))
-      const choice = { accountId: store.accountId, renewals, openings: session.openings(slot) }
       const last = choices.get(slot.slotId)
       const now = governor.clock.now()
+      const openings = session.openings(slot)
+      const choice = { accountId: store.accountId, renewals, openings, at: now, isOver: false, isSeen: false }
+      const worksFor = () => session.worksFor(slot)
+      const own = new CenterPage({
+        governor,
+        page,
+        store,
+        isSameSession,
+        shared,
+        merchantNos,
+        choice,
+        worksFor,
+      })
+      // Whoever had the account before may have worked for another store of it. In an open center a person may choose one.
+      const choose = () => switchChannel(own, session.channelOf(slot, store.accountId))
       choices.delete(slot.slotId)
       if (shared) await shared.borrow(store.accountId, choose)
       else {
         // The choice also finds out whether the session has ended. Only work on products is tried again by itself.
-        const isSafe = last?.isOver === false || governor.currentPriority() === 'product'
-        if (!isSafe || !isStillChosen(choice, last, now)) await choose()
-        choices.set(slot.slotId, { ...choice, at: now, isOver: false })
+        const isSafe = last?.isOver === false || (last?.isSeen && governor.currentPriority() === 'product')
+        if (isSafe && isStillChosen(choice, last, now)) choice.isSeen = last.isSeen
+        else await choose()
+        choices.set(slot.slotId, choice)
       }
       return own
     },

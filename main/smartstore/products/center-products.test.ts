@@ -112,6 +112,8 @@ test('sales are read from this store only, whichever one the seller chooses in t
           store: collectorStore(camping),
           isSameSession: () => true,
           merchantNos: new Map(),
+          choice: { isSeen: true },
+          worksFor: async () => undefined,
         }),
       )
       await expect(port.orders(time)).rejects.toThrow('주문 이력 조회 오류: 판매자 권한이 없습니다.')
@@ -297,5 +299,6 @@ test('a store with more products than the center lists is not read from the list
   setup.center.fail(EXPORT, { status: 500 })
   setup.center.fail(LIST, { change: (answer) => ({ ...answer, total: 10_001 }) })
   await expect(scanWith()(camping.storeId)).rejects.toThrow('판매대기 상품이 10001개로')
-  expect(setup.center.calls(LIST)).toHaveLength(1)
+  // The first call only finds out whose products are listed.
+  expect(setup.center.calls(LIST)).toHaveLength(2)
 })
