@@ -102,6 +102,7 @@ export class OwnerclanEnrichment {
     applyOrderMargins(
       collected.flatMap(({ orders }) => orders),
       (line) => marginOnlyLinks(line, cache.get(line)),
+      this.#whole.isWhole,
     )
     cache.flush()
   }

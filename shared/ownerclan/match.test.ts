@@ -267,6 +267,7 @@ it.each([
 })
 
 describe('margins', () => {
+  const RETURNED = { productOrderStatus: 'RETURNED', claimStatus: 'RETURN_DONE' }
   const link = (amount: number, purchaseId = 'A') => ({
     state: 'ordered' as const,
     linkCount: 1,
@@ -300,5 +301,16 @@ describe('margins', () => {
       [4000],
     ],
     ['a finished line has its purchases in the cache', [{ productOrderStatus: 'DELIVERED' }], [6000]],
+    [
+      'a returned line brings nothing, and its purchase was paid',
+      [{ ownerclan: link(7000) }, { ownerclan: link(2000, 'B'), ...RETURNED, settlementAmount: undefined }],
+      [1000, undefined],
+    ],
+    ['nothing is left but a purchase', [{ ownerclan: link(7000), ...RETURNED }], [-7000]],
+    [
+      'some pieces are paid back',
+      [{ ownerclan: link(7000), claimStatus: 'RETURN_DONE', isPartClaim: true }],
+      [undefined],
+    ],
   ])('%s', (_, changes, expected) => expect(marginsOf(...changes)).toEqual(expected))
 })

@@ -237,3 +237,27 @@ scene(
     expect(heard()).toHaveLength(3)
   },
 )
+
+scene(
+  'an order shows no loss while the marketplace lists only what was returned of it',
+  async ({ shop, supplier, collect, pass, shown, world: { time, warehouse } }) => {
+    const { order } = shop('toss')
+    const kept = order()
+    const returned = order(undefined, kept)
+    await collect()
+    supplier.sends(kept)
+    await collect()
+    // Toss lists what has arrived a few hours later.
+    Object.assign(kept, { status: 'DELIVERED', deliveredAt: time.now() })
+    Object.assign(returned, { status: 'RETURNED', claim: 'RETURN_DONE', claimedAt: time.now() })
+    await collect()
+    expect((await shown(returned))?.margin).toBeUndefined()
+    await pass(8 * HOUR)
+    const [line, other] = [await shown(kept), await shown(returned)]
+    const paid = warehouse
+      .boughtFor(kept.purchase.orderNo)
+      .flatMap(({ transactions }) => transactions)
+      .reduce((sum, { amount }) => sum - amount.value, 0)
+    expect((line?.margin ?? other?.margin)?.value).toBe((line?.settlementAmount ?? 0) - paid)
+  },
+)

@@ -30,6 +30,14 @@ export class WholeOrders {
     }
   }
 
+  /** Whether these are all lines of their order. */
+  readonly isWhole = (lines: readonly OrderLine[]): boolean => {
+    const listed = new Set(lines.map(({ productOrderNo }) => productOrderNo))
+    const [first] = lines
+    const { parts } = (first && this.#orders.get(orderKey(first))) ?? {}
+    return [...(parts?.keys() ?? [])].every((productOrderNo) => listed.has(productOrderNo))
+  }
+
   /** The other lines of its order. */
   beside(line: OrderLine): Part[] {
     const { parts } = this.#orders.get(orderKey(line)) ?? {}
