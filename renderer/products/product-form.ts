@@ -70,12 +70,22 @@ export function productForm(saved: SavedSettings, { save, revert, history }: For
       ;(kind === 'html' ? details : registering).append(field(isRequired ? `${label} *` : label, input))
     }
     if (key === 'area2extraFee') {
+      if (market === 'toss') {
+        registering.append(
+          line(
+            '토스쇼핑 상품에는 스토어 설정에서 고른 배송비 양식의 제주/도서산간 추가 배송비가 적용됩니다.',
+          ),
+        )
+      }
       const ratesRow = element('div', undefined, 'controls')
       ratesRow.append(...rates.map((input, index) => field(rateLabels[index] ?? '', input)))
       registering.append(
         ratesRow,
         line('원가 × 비율 ÷ 0.75를 100원 단위 올림한 값이 판매가, 25% 즉시할인'),
         examples,
+        line(
+          '바꾼 비율은 새로 등록하는 상품부터 적용됩니다. 이미 등록한 상품의 가격은 공급가가 바뀔 때 새 비율로 바뀝니다.',
+        ),
       )
     }
   }

@@ -1,4 +1,5 @@
 import type { AppSettings } from '../../shared/account/settings-record'
+import { isFilled, isPaused } from '../../shared/products/keeping/fill'
 import { entryOf } from '../../shared/stores/per-store'
 import type { StoreSettingsView } from '../../shared/stores/store-record'
 import { missingRegisterSettings } from '../../shared/products/register-settings'
@@ -88,12 +89,13 @@ export function productSettings(
     tellMissing(missing)
   }
 
-  function takeSettings({ autoFillStores, autoRotateStores }: AppSettings) {
+  function takeSettings(settings: AppSettings) {
+    const { autoFillStores, autoRotateStores } = settings
     saved = {
       fill: fillInputs(market, entryOf(autoFillStores, storeId)),
       rotate: rotateInputs(entryOf(autoRotateStores, storeId)),
     }
-    badges.replaceChildren(...badgesOf(saved.fill, saved.rotate))
+    badges.replaceChildren(...badgesOf(saved.fill, saved.rotate, isPaused(settings, storeId)))
   }
 
   async function revert() {
@@ -143,7 +145,8 @@ export function productSettings(
 
   async function saveAutomations({ fill, rotate }: ProductDraft) {
     // These maps are written whole, so they must be the newest ones.
-    const { autoFillStores, autoRotateStores } = await dataOf(kovela.app.getSettings())
+    const now = await dataOf(kovela.app.getSettings())
+    const { autoFillStores, autoRotateStores, autoFillPaused } = now
     /** Somebody may have switched it elsewhere while the seller typed a number here. */
     const withSwitch = <Entry extends { enabled: boolean }>(typed: Entry, before: boolean, now?: Entry) =>
       typed.enabled === before ? { ...typed, enabled: now?.enabled ?? typed.enabled } : typed
@@ -151,8 +154,11 @@ export function productSettings(
       fill && withSwitch(fill, saved.fill.enabled, entryOf(autoFillStores, storeId)),
       rotate && withSwitch(rotate, saved.rotate.enabled, entryOf(autoRotateStores, storeId)),
     ]
+    // Whoever switches it on expects it to work, and has forgotten the pause.
+    const endsPause = nextFill?.enabled && !isFilled(now, storeId) && isPaused(now, storeId)
     const settings = await dataOf(
       kovela.app.setSettings({
+        ...(endsPause && { autoFillPaused: { ...autoFillPaused, [storeId]: false } }),
         ...(nextFill && { autoFillStores: { ...autoFillStores, [storeId]: nextFill } }),
         ...(nextRotate && { autoRotateStores: { ...autoRotateStores, [storeId]: nextRotate } }),
       }),
@@ -207,15 +213,15 @@ const messageOf = (error: unknown, otherwise: string) =>
   (error instanceof Error && error.message) || otherwise
 
 /** What happens by itself, for a glance at the closed section. */
-function badgesOf(fill: FillInputs, rotate: RotateInputs): HTMLElement[] {
+function badgesOf(fill: FillInputs, rotate: RotateInputs, paused: boolean): HTMLElement[] {
   const target = fill.mode === 'limit' ? '센터 한도까지' : `목표 ${figure(Number(fill.count))}개`
   const exchange = `${rotate.days}일마다 ${figure(Number(rotate.count))}개`
   return [
     ['자동 채우기', fill.enabled, target] as const,
     ['정기 교체', rotate.enabled, exchange] as const,
   ].map(([name, isOn, text]) => {
-    const badge = element('span', `${name} ${isOn ? text : '꺼짐'}`, 'chip')
-    if (isOn) badge.dataset.tone = 'success'
+    const badge = element('span', `${name} ${!isOn ? '꺼짐' : paused ? '일시 중지됨' : text}`, 'chip')
+    if (isOn) badge.dataset.tone = paused ? 'warning' : 'success'
     return badge
   })
 }

@@ -41,8 +41,10 @@ export function storeFields(saved: StoreSettings, form: string) {
       ...(about.value !== description && { description: about.value }),
       ...(account && account.value !== accountId && { credentials: { naver: { accountId: account.value } } }),
     }),
-    problem: () =>
-      account?.value.trim() === '' ? '수집할 스토어의 네이버 판매자 계정 ID를 입력하세요.' : undefined,
+    problem() {
+      if (name.value.trim() === '') return '상점 이름을 입력하세요.'
+      return account?.value.trim() === '' ? '수집할 스토어의 네이버 판매자 계정 ID를 입력하세요.' : undefined
+    },
   }
 }
 

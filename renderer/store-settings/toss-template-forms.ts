@@ -18,6 +18,9 @@ interface FormParts {
 }
 
 const TERM = '상품 수령일로부터 7일 이내'
+/** What `computeClaimFees` makes of the delivery fee of each product. */
+const RETURN_FEES =
+  '* 코벨라가 등록하는 상품에는 이 금액이 적용되지 않습니다. 반품은 상품 배송비 + 500원(무료배송은 3,500원), 교환은 그 두 배입니다.'
 const ISLAND_FEE = 5000
 const DELIVERY_FEE = '3000'
 
@@ -188,6 +191,7 @@ export function returnTemplateForm({
       field('반품 안내 문구', term),
       field('반품 배송비 (편도, 원)', refund),
       field('교환 배송비 (왕복, 원)', exchange),
+      element('p', RETURN_FEES, 'muted small-text'),
       main.label,
     ],
     check() {

@@ -80,7 +80,7 @@ test('store ids are data, whatever they are called', () => {
 })
 
 const autoOrderRefusal = '자동 발주 설정은 마진율 0~100 정수와 켠 시각이 필요합니다.'
-const repliesRefusal = '빠른 답변은 각 1~1000자로 입력하세요.'
+const repliesRefusal = '빠른 답변은 50개까지, 각 1~1000자로 입력하세요.'
 
 test.each<[unknown, string]>([
   [null, '설정 형식이 올바르지 않습니다.'],

@@ -168,7 +168,7 @@ const SETTINGS: { [Key in keyof AppSettings]-?: Setting<NonNullable<AppSettings[
   inquiryQuickReplies: {
     read: (value) => (isReplies(value) ? [...value] : undefined),
     accepts: isReplies,
-    refusal: '빠른 답변은 각 1~1000자로 입력하세요.',
+    refusal: `빠른 답변은 ${MOST_REPLIES}개까지, 각 1~1000자로 입력하세요.`,
   },
   mcpEnabled: whole(isFlag, 'AI 연결 설정 형식이 올바르지 않습니다.'),
   mcpPort: whole(isPort, '포트는 1024~65535 사이의 정수를 입력하세요.'),
