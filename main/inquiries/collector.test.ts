@@ -281,15 +281,18 @@ test('an inquiry that somebody has answered elsewhere leaves the list, and the s
   expect(asked).toEqual(['s1 open'])
 })
 
-test('a customer who has written more since keeps the inquiry, which is read again', async () => {
-  answering = async () => ({ stored: false, askedMore: true })
+test('what a customer has written since is shown at once', async () => {
+  answering = async ({ read }) => {
+    const renewed = { ...read.inquiry, question: '세탁되나요? 건조기는요?' }
+    return { stored: false, askedMore: { ...read, inquiry: renewed } }
+  }
   collector.start()
   await collector.refreshInquiries()
   asked = []
   expect(await collector.answerInquiry('a', '네, 됩니다.')).toEqual(refused('INQUIRY_CHANGED'))
   expect(keys()).toBe('abc')
-  await settle()
-  expect(asked).toEqual(['s1 open'])
+  expect(published.at(-1)?.inquiries[0]).toMatchObject({ key: 'a', question: '세탁되나요? 건조기는요?' })
+  expect(asked).toEqual([])
 })
 
 test('an answer that may have been stored is sent again only after a reading and a word of the seller', async () => {

@@ -132,6 +132,18 @@ export class InquiryInbox {
     })
   }
 
+  /** The customer has changed it, or written more. */
+  renew(one: ReadInquiry) {
+    const { key } = one.inquiry
+    if (!this.#read.has(key)) return
+    this.#read.set(key, one)
+    this.publish({
+      inquiries: this.#current.inquiries.map((inquiry) =>
+        inquiry.key === key ? { ...one.inquiry, ...this.#marks(key) } : inquiry,
+      ),
+    })
+  }
+
   /** The center shows the answer. */
   answered({ key, storeId }: Pick<Inquiry, 'key' | 'storeId'>) {
     this.#answeredSince.get(storeId)?.add(key)

@@ -275,11 +275,9 @@ test('a chat in which the buyer has written more since gets no answer that would
   const old = await read()
   setup.chats.say(chat, 'USER', '아니요, 취소해 주세요.')
   const answer = { store: store!, text: '내일 출발합니다.' }
-  expect(await inquiries.answer({ ...answer, read: old, sending: () => old })).toEqual({
-    stored: false,
-    askedMore: true,
-  })
+  const { askedMore } = await inquiries.answer({ ...answer, read: old, sending: () => old })
   const current = await read()
+  expect({ ...askedMore?.inquiry, waitingMs: 0 }).toEqual({ ...current.inquiry, waitingMs: 0 })
   expect(current.inquiry.question).toContain('취소해 주세요')
   // A pause that begins right before the answer keeps it back.
   setup.api.forgetCalls()
