@@ -108,6 +108,20 @@ scene(
 )
 
 scene(
+  'orders are bought after a supplier that refuses all of them for some minutes',
+  async ({ shop, supplier, collect, fails, pass }) => {
+    const failures = [{ status: 403 }, { body: { errors: [{ message: '처리할 수 없습니다.' }] } }]
+    for (const failure of failures) {
+      const orders = [shop('toss').order(), shop('st11').order()]
+      fails('supplier', 'checking', failure, 10 * MINUTE)
+      await collect()
+      await pass(HOUR)
+      expect(orders.map((order) => supplier.boughtFor(order).length)).toEqual([1, 1])
+    }
+  },
+)
+
+scene(
   'work goes on by itself after a minute in which a center knew no login',
   async ({ shop, supplier, collect, pass, world }) => {
     const markets = ['smartstore', 'toss', 'st11'] as const
