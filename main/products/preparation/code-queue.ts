@@ -6,7 +6,8 @@ import { messageOf } from '../../base/errors'
 import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
 
-const LIFE_MS = DAY
+/** The application may be closed, or its store logged out, over a long weekend. */
+const LIFE_MS = 7 * DAY
 const MOST_TRIES = 3
 
 const states = ['pending', 'preparing', 'ready', 'failed'] as const
@@ -27,7 +28,7 @@ interface CodeQueueDeps {
 }
 
 /**
- * The supplier's codes that are still to be registered in a store. Each has three tries within a day. Every change is
+ * The supplier's codes that are still to be registered in a store. Each has three tries within a week. Every change is
  * on the disk when its function returns.
  */
 export class CodeQueue {
@@ -129,7 +130,7 @@ export class CodeQueue {
 
   #isOver({ createdAt, tries }: QueuedCode): boolean {
     if (this.deps.clock.now() - createdAt >= LIFE_MS) {
-      this.#warn('PREPARE_EXPIRED', '상품 준비 요청이 24시간 지나 만료되었습니다')
+      this.#warn('PREPARE_EXPIRED', '상품 준비 요청이 7일 지나 만료되었습니다')
       return true
     }
     if (tries >= MOST_TRIES) this.#warnAbandoned()

@@ -188,7 +188,10 @@ test('a product that fails three times is given up, and a person can ask for it 
   const again = '앱을 다시 켤 때 재시도합니다.'
   expect(reasons).toEqual([again, again, '최대 3회 시도를 마쳤습니다.', again])
   expect(log.map(({ code }) => code)).toContain('PREPARE_ABANDONED')
-  now += DAY
+  // The application was closed over a long weekend.
+  now += 4 * DAY
+  expect(preparation.kept.get(STORE)).toEqual(['WQ00001'])
+  now += 3 * DAY
   expect(preparation.kept.get(STORE)).toEqual([])
 })
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_APP_SETTINGS } from '../../../shared/account/app-settings'
 import type { AppSettings } from '../../../shared/account/settings-record'
-import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
+import { DAY, MINUTE, SECOND } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationProgress } from '../../../shared/products/registration-record'
@@ -174,22 +174,22 @@ test('a named product that was not to blame has three tries', async () => {
   }
 })
 
-test('codes wait for a day, and longer while runs get on with them', async () => {
+test('codes wait for a week, and longer while runs get on with them', async () => {
   work = async ({ choose, result }) => {
     const [first] = await choose(async () => () => undefined)
-    await clock.advance(20 * HOUR)
+    await clock.advance(6 * DAY)
     result.registered.push({ productId: first?.productId ?? '', productName: '', originProductNo: '1' })
   }
   await registration.registerProducts(storeId, { ids: codes })
-  await clock.advance(20 * HOUR)
+  await clock.advance(6 * DAY)
   await registration.registerProducts(storeId, { ids: kept() }, { resumePreparation: true })
-  await clock.advance(20 * HOUR)
+  await clock.advance(6 * DAY)
   expect(kept()).toEqual(codes.slice(2))
   work = async ({ choose }) => {
     await choose(async () => () => undefined)
   }
   await registration.registerProducts(storeId, { ids: kept() }, { resumePreparation: true })
-  await clock.advance(4 * HOUR)
+  await clock.advance(DAY)
   expect(kept()).toEqual([])
 })
 

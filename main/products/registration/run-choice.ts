@@ -77,7 +77,7 @@ export class RunChoice {
       const done = this.#named.filter((productId) => !kept.has(productId))
       codes.fail(storeId, failed)
       codes.drop(storeId, done)
-      // Codes are kept for a day. While runs get on with them, that begins anew.
+      // Codes are kept for a week. While runs get on with them, that begins anew.
       if (options.resumePreparation && done.length === 0) return
       codes.drop(storeId, left)
       codes.keep(storeId, left)
