@@ -18,7 +18,8 @@ export function* judgeCalls(world: World, news: News): Generator<Finding> {
         purchases.length > 0 &&
         !byHand.has(orderNo) &&
         !pressed.has(orderNo) &&
-        own.every(({ claim }) => claim === undefined) &&
+        // What is not confirmed counts as late.
+        own.every(({ claim, placedAt }) => claim === undefined && placedAt !== undefined) &&
         purchases.every(({ status }) => !status.startsWith('cancel'))
       )
     })

@@ -8,8 +8,8 @@ import type { Finding } from './finding'
 
 interface Look {
   listings: Map<string, Listing>
-  /** How many were on sale at the first look. */
-  firstCount: number
+  /** What was on sale at the first look. */
+  first: readonly Listing[]
 }
 
 /** Whether the shops sell what the supplier has, each product once. */
@@ -30,12 +30,17 @@ export class ProductJudge {
     this.#watchSupplier()
     for (const shop of this.world.shops) {
       const listings = new Map(listingsOf(this.world, shop).map((one) => [one.productNo, one]))
-      const onSale = [...listings.values()].filter(({ state }) => state === 'on sale').length
+      const onSale = [...listings.values()].filter(({ state }) => state === 'on sale')
       const before = this.#looks.get(shop)
       if (before) this.#findDeleted(shop, before.listings, listings)
-      const firstCount = before?.firstCount ?? onSale
-      this.#looks.set(shop, { listings, firstCount })
-      if (onSale < 0.8 * firstCount) {
+      const first = before?.first ?? onSale
+      this.#looks.set(shop, { listings, first })
+      // What the supplier has given up or the seller has ended need not come back.
+      const expected = first.filter(
+        ({ productNo, item }) =>
+          item?.status !== 'discontinued' && !this.world.ended.has(`${shop.storeId} ${productNo}`),
+      )
+      if (onSale.length < 0.8 * expected.length) {
         yield fault(shop, 'runs empty', 24 * HOUR, ['supplier:', shop.accountId])
       }
       yield* faultsOf(shop, [...listings.values()].filter(isOurs))
