@@ -79,7 +79,7 @@ function* faultsOf(
       ]
     }
     if (got > 0 && got < sumOf(kept)) yield ['bought too few', 3 * HOUR, line]
-    if (isOpen && isSent) yield ['not dispatched although its parcel is on its way', 4 * HOUR, line]
+    if (isOpen && isSent) yield ['not dispatched although its parcel is on its way', 2 * HOUR, line]
     if (got > 0 && alike.every((one) => one.status === 'CANCELED')) {
       yield ['cancelled, but paid without a word', 3 * HOUR, line]
     }

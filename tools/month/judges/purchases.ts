@@ -50,6 +50,7 @@ function* faultsOf(
   let [cost, revenue] = [0, deliveryFee]
   for (const { itemKey, itemOptionInfo, price, quantity } of products) {
     const alike = lines.filter(({ goods }) => world.warehouse.itemFor(goods)?.key === itemKey)
+    if (alike.length === 0) yield `${itemKey}, which nobody has ordered`
     const [bought] = itemOptionInfo.optionAttributes
     // The supplier may have begun or ceased to offer a choice since then.
     const isOther = ({ option }: Order) => option !== null && option.split(': ')[1] !== bought?.value
