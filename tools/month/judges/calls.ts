@@ -1,4 +1,7 @@
 import { groupBy } from '../../../shared/base/lists'
+import { HOUR } from '../../../shared/base/time'
+import type { Order } from '../../../stand-ins/orders/order'
+import type { Purchase } from '../../../stand-ins/ownerclan/warehouse'
 import type { News } from '../news'
 import type { World } from '../world'
 import type { Finding } from './finding'
@@ -18,8 +21,7 @@ export function* judgeCalls(world: World, news: News): Generator<Finding> {
         purchases.length > 0 &&
         !byHand.has(orderNo) &&
         !pressed.has(orderNo) &&
-        // What is not confirmed counts as late.
-        own.every(({ claim, placedAt }) => claim === undefined && placedAt !== undefined) &&
+        own.every((line) => line.claim === undefined && isConfirmedInTime(line, purchases)) &&
         purchases.every(({ status }) => !status.startsWith('cancel'))
       )
     })
@@ -28,3 +30,7 @@ export function* judgeCalls(world: World, news: News): Generator<Finding> {
       yield { judge: 'calls', text: `called for nothing: ${text}`, patienceMs: 0, words: [orderNo, number] }
   }
 }
+
+/** Buyers may cancel until then, and the marketplace counts what is late. */
+const isConfirmedInTime = ({ placedAt = Infinity }: Order, purchases: readonly Purchase[]) =>
+  purchases.some(({ createdAt }) => placedAt < createdAt + HOUR)
