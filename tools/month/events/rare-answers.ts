@@ -17,7 +17,7 @@ const byDay = ({ dice }: World) => dice.whole(2, 14) * HOUR + dice.whole(0, 59) 
 
 /** What services answer only from time to time. */
 export const rareAnswers: Record<string, (plan: Plan, life: Life) => void> = {
-  /** For half an hour a service has no products, purchases, stores or questions, or only every other one. */
+  /** For a while a service has no products, purchases, stores or questions, or only every other one. */
   shortLists(plan, { world }) {
     const { dice, smartstore, toss, st11, ownerclan, backend, time, history } = world
     const lists: [name: string, site: Site<any>, route: string][] = [
@@ -39,7 +39,8 @@ export const rareAnswers: Record<string, (plan: Plan, life: Life) => void> = {
       plan(byDay(world), () => {
         history.add(`lists only ${part} of the ${name}`)
         const end = site.fail(route, { change: (body) => shortened(body, part) })
-        time.after(30 * MINUTE, () => {
+        // Our own backend counts what has been missing for longer as deleted.
+        time.after(site === backend.site ? 8 * MINUTE : 30 * MINUTE, () => {
           end()
           history.add(`lists all ${name} again`)
         })
@@ -119,7 +120,8 @@ function failing(
 /** The answer with only this part of each list, as if there were no more. */
 function shortened(body: unknown, part: number): unknown {
   // 11번가 writes its lists in parentheses.
-  if (typeof body === 'string') return `(${JSON.stringify(shortened(JSON.parse(body.slice(1, -1)), part))})`
+  if (typeof body === 'string' && body.startsWith('('))
+    return `(${JSON.stringify(shortened(JSON.parse(body.slice(1, -1)), part))})`
   if (typeof body !== 'object' || body === null) return body
   const entries = Object.entries(body).map(([name, value]): [string, unknown] => {
     if (Array.isArray(value)) return [name, value.slice(0, Math.ceil(value.length * part))]
