@@ -74,6 +74,7 @@ export class Colleague {
       history.add(`colleague: buys ${purchaseIds.join(', ')} for ${orderNo} in the application`)
     } catch (error) {
       history.add(`colleague: cannot buy ${orderNo}: ${messageOf(error)}`)
+      this.world.reads(orderNo, messageOf(error))
     }
   }
 }

@@ -237,6 +237,12 @@ export class Seller {
 
   /** Asks as the application's page does, and reads what it answers. */
   async does(channel: string, ...args: unknown[]): Promise<any> {
+    const answer = await this.tries(channel, ...args)
+    return answer instanceof Error ? undefined : answer
+  }
+
+  /** The same, but returns the error with which it has failed. */
+  async tries(channel: string, ...args: unknown[]): Promise<any> {
     const { history } = this.world
     try {
       const answer = await this.computer.call(channel, ...args)
@@ -244,7 +250,7 @@ export class Seller {
       return answer
     } catch (error) {
       history.add(`seller: ${channel} ${JSON.stringify(args)} → ${String(error)}`)
-      return undefined
+      return error
     }
   }
 

@@ -1,11 +1,10 @@
 import { groupBy } from '../../../shared/base/lists'
-import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
+import { HOUR, MINUTE } from '../../../shared/base/time'
 import { buyFor } from '../../../stand-ins/bought-goods'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import type { Order } from '../../../stand-ins/orders/order'
 import { SupplierRefusal } from '../../../stand-ins/ownerclan/warehouse'
 import type { Colleague } from '../colleague'
-import type { News } from '../news'
 import type { Seller } from '../seller'
 import type { Shop, World } from '../world'
 import { anyTime, type Plan } from './plan'
@@ -13,12 +12,12 @@ import { anyTime, type Plan } from './plan'
 const ANSWER = '안녕하세요, 고객님. 확인 후 바로 처리해 드리겠습니다.'
 
 /** What the seller and a colleague do besides the application's own work. */
-export function planPeople(plan: Plan, world: World, seller: Seller, colleague: Colleague, news: News) {
+export function planPeople(plan: Plan, world: World, seller: Seller, colleague: Colleague) {
   const { dice, shops } = world
   for (let count = 0; count < 5; count++) plan(anyTime(world), () => ask(world, dice.pick(shops)))
   // A lost login may have been noticed while the computer was off, or the window was closed too soon.
   for (let hour = 2; hour < 16; hour++) plan(hour * HOUR, () => seller.logInWhereAsked())
-  for (let hour = 0; hour < 24; hour++) plan((hour + 0.5) * HOUR, () => cancelDoubles(world, news))
+  for (let hour = 0; hour < 24; hour++) plan((hour + 0.5) * HOUR, () => cancelDoubles(world))
   for (const hour of [3, 8]) {
     plan(hour * HOUR, async () => {
       await seller.does('inquiries:refresh')
@@ -113,13 +112,13 @@ function buyAtSupplier(world: World, shop: Shop, lines: readonly Order[], memo: 
 }
 
 /** Whoever is told that an order was bought twice cancels what is too much, and buys what is missing then. */
-function cancelDoubles(world: World, { told }: News) {
-  const { warehouse, shops, history, time } = world
-  const doubtful = told.filter(({ at, text }) => at > time.now() - DAY && text.includes('중복 발주 의심'))
+function cancelDoubles(world: World) {
+  const { warehouse, shops, history, doubles } = world
+  if (doubles.size === 0) return
   for (const shop of shops) {
     const orders = groupBy(shop.orders.of(shop.accountId), ({ purchase }) => purchase.orderNo)
     for (const [orderNo, lines] of orders) {
-      if (!doubtful.some(({ text }) => text.includes(orderNo))) continue
+      if (!doubles.delete(orderNo)) continue
       const open = lines.filter(({ status, claim }) => status === 'PAYED' && claim === undefined)
       const live = () => warehouse.boughtFor(orderNo).filter(({ status }) => !status.startsWith('cancel'))
       const excess = (itemKey: string) =>
@@ -167,7 +166,8 @@ async function pressPurchase(world: World, seller: Seller) {
   const numbers = open.map(({ productOrderNo }) => productOrderNo)
   world.pressed.add(orderNo)
   // When it fails, the seller means to press again, and forgets it.
-  await seller.does('actions:placeOwnerclanOrder', storeId, orderNo, numbers)
+  const answer = await seller.tries('actions:placeOwnerclanOrder', storeId, orderNo, numbers)
+  if (answer instanceof Error) world.reads(orderNo, answer.message)
 }
 
 /** The seller does not wait for that either. */
