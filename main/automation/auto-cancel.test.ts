@@ -341,7 +341,7 @@ test('what was bought elsewhere while a cancellation was approved is cancelled, 
 })
 
 test('of an order in two parcels only the cancelled one is cancelled', async () => {
-  const { work, autoCancel, supplier, sent } = shop({ OC1: 'paid', OC2: 'paid' })
+  const { work, autoCancel, supplier, sent } = shop({ OC1: 'paid', OC2: 'paid', OC3: 'cancelled' })
   const bought = (own: string, other: string): Partial<OrderLine> => ({
     ownerclan: {
       state: 'ordered',
@@ -351,6 +351,8 @@ test('of an order in two parcels only the cancelled one is cancelled', async () 
       links: [
         { purchaseId: own, matchMethod: 'sellerNote', holds: 'item' },
         { purchaseId: other, matchMethod: 'sellerNote', holds: 'others' },
+        // A colleague had bought both lines at the same moment.
+        { purchaseId: 'OC3', matchMethod: 'sellerNote', ocStatus: 'cancelled' },
       ],
     },
   })
