@@ -116,6 +116,7 @@ export function assemble(start: Start) {
   const tasks: Tasks = openTasks(context, account, life, {
     stores,
     products,
+    ownerclan,
     markets,
     shared,
     pollNotices: () => notices.poll(),
