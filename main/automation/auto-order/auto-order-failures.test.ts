@@ -101,7 +101,7 @@ test('a supplier that sells nothing for hours is tried less and less, and no sto
     }
   }
   await hours(3)
-  expect([tries, work.recollected]).toEqual([10, ['s']])
+  expect([tries, work.recollected]).toEqual([12, ['s']])
   supplier.buy = () => {}
   await hours(2)
   expect(bought).toHaveLength(20)

@@ -86,4 +86,5 @@ test.each<[Parameters<typeof storeCollectionFailed>[0], boolean]>([
   [{ state: 'ok', ownerclan: { state: 'error', message: '아이디·비밀번호를 확인하세요.' } }, false],
   [{ state: 'ok', ownerclan: { state: 'error', message: '401 UNAUTHENTICATED' } }, false],
   [{ state: 'ok', ownerclan: { state: 'ok' } }, false],
+  [{ state: 'ok', ownerclan: { state: 'ok', truncated: true } }, true],
 ])('%j is worth another try: %s', (store, worthIt) => expect(storeCollectionFailed(store)).toBe(worthIt))

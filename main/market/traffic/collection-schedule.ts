@@ -23,7 +23,10 @@ export function storeCollectionFailed({
   state,
   ownerclan,
 }: Pick<StoreCollection, 'state' | 'ownerclan'>): boolean {
-  return state === 'error' || (ownerclan?.state === 'error' && !isOwnerclanCredentialError(ownerclan.message))
+  // Nothing is bought on a list of purchases that may lack some.
+  const isShort = ownerclan?.state === 'ok' && ownerclan.truncated === true
+  const hasFailed = ownerclan?.state === 'error' && !isOwnerclanCredentialError(ownerclan.message)
+  return state === 'error' || isShort || hasFailed
 }
 
 export interface CollectionOutcome {
