@@ -1,4 +1,4 @@
-import { type StatusCounts, statusFilters } from '../../shared/orders/order-status'
+import { type StatusCounts, type StatusFilterId, statusFilters } from '../../shared/orders/order-status'
 import { type OrderBoardSelection, type WorkCounts, workFilters } from '../../shared/orders/workboard'
 import { button, element } from '../ui/elements'
 import { figure } from '../ui/formats'
@@ -31,6 +31,8 @@ export function workChips(choose: Choose) {
   }
 }
 
+const CUT = '끝난 주문이 많은 스토어는 최근 주문만 셉니다.'
+
 /** The status filters with their counts, in one line. */
 export function statusCounters(choose: Choose) {
   const line = element('div', undefined, 'status-counters')
@@ -59,9 +61,12 @@ export function statusCounters(choose: Choose) {
   })
   return {
     element: line,
-    update(counts: StatusCounts, selection: OrderBoardSelection) {
+    /** `cut`: those that count the newest orders only. */
+    update(counts: StatusCounts, selection: OrderBoardSelection, cut: ReadonlySet<StatusFilterId>) {
       for (const { id, counter, count } of counters) {
-        count.textContent = figure(counts[id])
+        const isCut = cut.has(id) && counts[id] !== undefined
+        count.textContent = `${figure(counts[id])}${isCut ? '+' : ''}`
+        if (isCut || counter.title === CUT) counter.title = isCut ? CUT : ''
         counter.ariaPressed = String(selection.kind === 'status' && selection.id === id)
         counter.classList.toggle('zero', !counts[id])
       }

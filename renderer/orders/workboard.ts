@@ -1,4 +1,4 @@
-import { orderStatusCounts } from '../../shared/orders/order-status'
+import { cutCounters, orderStatusCounts } from '../../shared/orders/order-status'
 import { isAnyRead, type ShownOrder } from '../../shared/orders/shown-orders'
 import { findOrders, type OrderBoardSelection, workCounts } from '../../shared/orders/workboard'
 import { isAppManaged } from '../../shared/stores/stores'
@@ -89,7 +89,8 @@ export function ordersPage(home: Home): HomePage {
     shown = listed.shown
     const isKnown = isAnyRead(snapshot, storeId)
     chips.update(isKnown ? workCounts(listed.found) : undefined, selection)
-    counters.update(isKnown ? orderStatusCounts(snapshot, listed.found, storeId) : {}, selection)
+    const counts = isKnown ? orderStatusCounts(snapshot, listed.found, storeId) : {}
+    counters.update(counts, selection, cutCounters(snapshot, storeId))
     toolbar.showPurchased(listed.purchased, view.hidePurchased)
 
     if (shown.length === 0) explainNothing()

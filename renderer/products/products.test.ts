@@ -197,6 +197,21 @@ test('saves what was changed for this store only, and asks before something begi
   await screen.holds(`document.querySelector('[role=tab][aria-selected=true]').innerText === '구름살림'`)
 })
 
+test('filling that was paused works again once it is switched off and on', async () => {
+  screen.backend.settings.autoFillPaused = { 'store-1': true }
+  await screen.tell('app', 'onSettingsUpdated', screen.backend.settings)
+  await screen.sees('자동 채우기 일시 중지됨')
+  await screen.press('상품 등록 설정')
+  await screen.press('자동 채우기 사용')
+  await screen.press('저장 (1개 변경)')
+  await screen.sees('저장됨')
+  await screen.press('자동 채우기 사용')
+  await screen.press('저장 (1개 변경)')
+  await screen.press('켜고 저장')
+  await screen.sees('자동 채우기 · 켜짐')
+  expect(screen.backend.settings.autoFillPaused).toEqual({ 'store-1': false })
+})
+
 test('a price rate that was changed on another computer meanwhile stays', async () => {
   let priceRates: [number, number, number] = [1.6, 1.6, 1.6]
   const getSettings = (storeId: string) => ({

@@ -270,6 +270,7 @@ export function buildOrderStatusCountsView(
       title: store.title,
       appCounts: appCounts(snapshot, store),
       centerCounts: centerCounts(store),
+      ...(store.lacksFinished && { appCountsNote: '끝난 주문이 많아 최근 것만 집계했습니다.' }),
     })),
     note: '앱 집계는 최근 30일 수집 주문 기준, 센터 집계는 판매자센터 대시보드 숫자',
     ...withExcluded(excluded),

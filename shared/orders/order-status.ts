@@ -29,6 +29,17 @@ export const statusFilters: readonly StatusFilter[] = filters
 /** `late` is missing until a store has reported it. */
 export type StatusCounts = Partial<Record<StatusFilterId, number>>
 
+const finished = new Set<StatusFilterId>(['delivered', 'purchase', 'closed', 'all'])
+
+/** The counters that are too low, because a busy store has more finished orders than are read. */
+export const cutCounters = (
+  snapshot: Pick<OrdersSnapshot, 'stores'> | undefined,
+  storeId = '',
+): ReadonlySet<StatusFilterId> =>
+  snapshot?.stores.some((store) => store.lacksFinished && (storeId === '' || store.storeId === storeId))
+    ? finished
+    : new Set()
+
 const counted = filters.flatMap(({ id }) => (id === 'late' ? [] : id))
 
 /** Of the groups that were counted before. They change only with their lines, and there are tens of thousands. */
