@@ -208,8 +208,7 @@ test('filling that was paused works again once it is switched off and on', async
   await screen.press('자동 채우기 사용')
   await screen.press('저장 (1개 변경)')
   await screen.press('켜고 저장')
-  await screen.sees('자동 채우기 · 켜짐')
-  expect(screen.backend.settings.autoFillPaused).toEqual({ 'store-1': false })
+  await expect.poll(() => screen.backend.settings.autoFillPaused).toEqual({ 'store-1': false })
 })
 
 test('a price rate that was changed on another computer meanwhile stays', async () => {

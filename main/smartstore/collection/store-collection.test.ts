@@ -358,6 +358,7 @@ test('the stores of one account are read in one page, and each gets its own orde
     const own = setup.orders.of(accountId ?? '')
     const { store, orders, sheets } = results[index]!
     expect(store).toMatchObject({ state: 'ok', counts: { paymentWaitCases: expect.any(Number) } })
+    expect(store.lacksFinished).toBe(own.length > 3000 || undefined)
     // Of a large shop the newest ten pages, and what is open of the others.
     const listed = own.filter(
       (order, at) => at < 3000 || ['PAYED', 'DELIVERING'].includes(order.status) || isClaimed(order),

@@ -43,6 +43,17 @@ test('a product with one option or none is sold without options', () => {
   expect(buildSt11Options(empty, {})).toEqual({ ok: false, reason: '재고가 없습니다' })
 })
 
+test.each([
+  [3000, 3000],
+  [3500, 3500],
+  [8000, 0],
+])('of a delivery fee of %i won %i move, as far as the cheaper option still earns', (fee, moved) => {
+  const options = productOptions(['색상'], { 빨강: [48_000, 3], 파랑: [35_000, 3] })
+  const product = preparedProduct({ price: 48_000, deliveryFee: 0, options })
+  const pricing = { shippingTransferEnabled: true, shippingTransferFee: fee }
+  expect(buildSt11Options(product, pricing)).toMatchObject({ transferFee: moved })
+})
+
 test('options get codes by their place among all, and too dear ones are left out', () => {
   const options = productOptions([' 색상 ', ''], {
     '빨강 / S,M': [10_000, 3],
