@@ -12,6 +12,9 @@ import { OrderBoard } from './order-board'
 import { LINES_AT_ONCE, PublishedOrders } from './published-orders'
 import { noSupplier } from './supplier'
 
+/** What the page gets has been written and read as JSON. */
+const arrived = <Data>(data: Data): Data => JSON.parse(JSON.stringify(data))
+
 /** A board with a page that knows only what it is told. */
 function watched() {
   const bought = new Set<string>()
@@ -22,9 +25,7 @@ function watched() {
     emit(update) {
       sent.push(update)
       if (page?.number === undefined || page.number + 1 !== update.number) return
-      // What the page gets has been written and read as JSON.
-      const arrived: OrdersUpdate = JSON.parse(JSON.stringify(update))
-      page = { ...updatedOrders(page, arrived), number: update.number }
+      page = { ...updatedOrders(page, arrived(update)), number: update.number }
     },
   })
   const board: OrderBoard = new OrderBoard({
@@ -51,8 +52,8 @@ function watched() {
       board.layOver()
     },
     open: async () => {
-      const get = async (): Promise<FirstOrders> => published.get()
-      page = await wholeOrders(get, async (...part) => published.getMore(...part))
+      const get = async (): Promise<FirstOrders> => arrived(published.get())
+      page = await wholeOrders(get, async (...part) => arrived(published.getMore(...part)))
     },
     page: () => ({ ...page, number: undefined }),
     /** The lines that have been sent since the last call. */
@@ -92,7 +93,7 @@ test('the page has the whole board, and is sent only the lines that are others n
 })
 
 test('a long board arrives whole, and is followed from then on', async () => {
-  const { board, read, buy, open, page } = watched()
+  const { board, read, buy, open, page, sent } = watched()
   read('a', numbers(0, LINES_AT_ONCE))
   read('b', numbers(LINES_AT_ONCE, 2 * LINES_AT_ONCE + 1))
   await open()
@@ -103,4 +104,12 @@ test('a long board arrives whole, and is followed from then on', async () => {
     '1',
     String(2 * LINES_AT_ONCE),
   ])
+
+  sent()
+  // The supplier's list of purchases concerns all lines at once, and one message holds only so many.
+  buy(...lines.map(({ productOrderNo }) => productOrderNo))
+  expect(sent()).toEqual([])
+  expect(page().orders, 'the page takes no update that lacks something').toEqual(lines)
+  await open()
+  expect(page()).toEqual({ ...board.current, number: undefined })
 })

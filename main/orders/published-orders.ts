@@ -36,15 +36,18 @@ export class PublishedOrders {
     const snapshot = this.deps.current()
     if (this.#changed.size === 0 && isSameState(before, snapshot)) return
     const linesIn = this.#compare()
-    const update: OrdersUpdate = {
-      ...snapshot,
-      number: number + 1,
-      orders: linesIn(snapshot.orders),
-      earlier: snapshot.earlier && linesIn(snapshot.earlier),
-    }
-    this.#told = { number: number + 1, snapshot, lines: shownLines(snapshot) }
+    const orders = linesIn(snapshot.orders)
+    const earlier = snapshot.earlier && linesIn(snapshot.earlier)
+    // After a number that was left out the page reads everything anew, part by part.
+    const isLong = orders.length + (earlier?.length ?? 0) > LINES_AT_ONCE
+    const next = number + (isLong ? 2 : 1)
+    this.#told = { number: next, snapshot, lines: shownLines(snapshot) }
     this.#changed.clear()
-    this.deps.emit(update)
+    this.deps.emit({
+      ...snapshot,
+      number: next,
+      ...(isLong ? { orders: [], earlier: [] } : { orders, earlier }),
+    })
   }
 
   readonly get = (): FirstOrders => {
