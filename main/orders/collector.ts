@@ -293,7 +293,9 @@ export class OrderCollector {
     const finished = (result: StoreCollectResult) => {
       if (signal.aborted) return
       const { storeId, state } = result.store
-      this.#progress.result(storeId, state, result.orders.length, clock.now())
+      // As the board counts them: an order may have several lines.
+      const count = new Set(result.orders.map(({ orderNo }) => orderNo)).size
+      this.#progress.result(storeId, state, count, clock.now())
       if (isCurrent(result)) {
         collected.set(storeId, result)
         this.#accept(result, false)

@@ -237,7 +237,7 @@ export function aiConnection({ settings, saveSettings, isCurrent }: Home): Setti
     ),
     folded(
       '직접 설정하기 (AI별)',
-      'AI 마다 명령어나 설정 파일로 직접 연결할 때 펼쳐 보세요.',
+      'AI마다 명령어나 설정 파일로 직접 연결할 때 펼쳐 보세요.',
       chosen.element,
       snippetRow,
       hint,

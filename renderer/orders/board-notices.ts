@@ -118,8 +118,8 @@ const kindOf = ({ state, ownerclan }: StoreCollection) =>
       : '오너클랜 계정 없음'
     : stateTexts[state]
 
-/** One line for each store whose last collection is incomplete. A click opens the stores page. */
-export function storeErrors(openStores: () => void) {
+/** One line for each store whose last collection is incomplete. A click opens that store. */
+export function storeErrors(openStore: (storeId: string) => void) {
   const list = element('div', undefined, 'store-errors scroll')
   const opened = new Set<string>()
   let errors: readonly StoreError[] = []
@@ -127,7 +127,11 @@ export function storeErrors(openStores: () => void) {
     key: (line) => ('fold' in line ? `fold ${line.fold}` : line.storeId),
     signature: (line) => ('fold' in line ? JSON.stringify([line.entries.length, line.isOpen]) : line.text),
     draw(line) {
-      if (!('fold' in line)) return tag(drawLine(line.text, openStores), line.storeId)
+      if (!('fold' in line))
+        return tag(
+          drawLine(line.text, () => openStore(line.storeId)),
+          line.storeId,
+        )
       const { fold, entries, isOpen } = line
       const made = drawLine(`${fold} · 스토어 ${entries.length}곳`, () => {
         if (!opened.delete(fold)) opened.add(fold)

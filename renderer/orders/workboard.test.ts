@@ -278,6 +278,8 @@ test('says which stores were not read, and when they are tried again', async () 
   ])
   await screen.tell('orders', 'onUpdated', { ...backend.orders, running: true })
   await screen.sees('달토끼상점: 센터가 답하지 않습니다.')
+  await screen.press('구름살림: 로그인 필요')
+  await screen.holds(`localStorage['kovela.selectedStore'] === 'store-2'`)
 })
 
 test('six orders stay in view, however many stores are in trouble', async () => {

@@ -55,7 +55,7 @@ export function ordersPage(home: Home): HomePage {
     },
     toOrders: () => list.focus(shown[0]),
   })
-  const errors = storeErrors(() => go('stores'))
+  const errors = storeErrors((storeId) => go('stores', storeId === '' ? {} : { storeId }))
   const nothing = noOrders(
     () => searchAll(view.query),
     () => go('stores', { add: true }),
