@@ -96,13 +96,15 @@ test('the seller is asked once whether a parcel belongs to the order', async () 
   const guess: OwnerclanInfo = { state: 'review', method: 'heuristic', linkCount: 1, links: [SENT], ...SENT }
   work.order('1', { ownerclan: guess })
   work.order('2', { ownerclan: guess, invoiceNo: '123456' })
+  // Its buyer has cancelled some pieces, and waits for the others.
+  const ordered = { ...boughtWith(SENT).ownerclan, state: 'ordered' as const, linkCount: 1, ...SENT }
+  work.order('3', { ownerclan: ordered, claimStatus: 'CANCEL_DONE', isPartClaim: true })
   await autoInvoice.run()
   await autoInvoice.run()
   await start().run()
-  expect([sent, work.notices.map(({ title, body }) => `${title}: ${body}`)]).toEqual([
-    [],
-    ['오너클랜 송장 확인 필요: 주문 …1 · 오너클랜 송장이 이 주문의 것인지 확인하고 직접 등록하세요'],
-  ])
+  const text = (orderNo: number) =>
+    `오너클랜 송장 확인 필요: 주문 …${orderNo} · 오너클랜 송장이 이 주문의 것인지 확인하고 직접 등록하세요`
+  expect([sent, work.notices.map(({ title, body }) => `${title}: ${body}`)]).toEqual([[], [1, 3].map(text)])
 })
 
 test('the seller hears of a parcel that has left without a number, but not at once', async () => {

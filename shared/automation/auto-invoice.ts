@@ -26,6 +26,15 @@ export type AutoInvoiceEligibility =
 
 const refused = (reason: string) => ({ eligible: false, reason }) as const
 
+/** Some pieces were cancelled, and the buyer waits for the others. A person has arranged what is sent. */
+const awaitsRest = (line: OrderLine) =>
+  line.isPartClaim === true &&
+  line.section !== 'claim' &&
+  line.claimStatus === 'CANCEL_DONE' &&
+  line.productOrderStatus === 'PAYED' &&
+  !line.invoiceNo?.trim() &&
+  !isWithCourier(line)
+
 /** Whether the supplier's tracking number of a line may be registered without the seller. */
 export function autoInvoiceEligibility(
   line: OrderLine,
@@ -44,7 +53,10 @@ export function autoInvoiceEligibility(
   const isSure = ownerclan?.state === 'ordered' && isNamed
   const unsure = refused('OC 발주 매칭 확인 필요')
   if (ownerclan === undefined || !(isSure || ownerclan.trackingNumber)) return unsure
-  if (line.section === 'claim' || isClaimed(line)) return refused('클레임 주문')
+  if (line.section === 'claim' || isClaimed(line)) {
+    const claimed = refused('클레임 주문')
+    return awaitsRest(line) && ownerclan.trackingNumber ? { ...claimed, guessed: true } : claimed
+  }
   if (line.productOrderStatus !== 'PAYED') return refused('발송대기 주문 아님')
   if (line.invoiceNo?.trim() || isWithCourier(line)) return refused('이미 송장 등록됨')
   if (!isSure) return { ...unsure, guessed: true }
