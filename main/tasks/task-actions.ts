@@ -14,7 +14,7 @@ import { SUSPENDED_FOLLOW_UP } from './store-steps'
 import type { TaskBook } from './task-book'
 import type { TaskCenter } from './task-center'
 import { dropSnapshot } from './task-file'
-import { handlerOf, setStoreResult, storeResult } from './task-types'
+import { handlerOf, itemKeyOf, setStoreResult, storeResult } from './task-types'
 
 const NOT_MANUAL = '센터에서 처리할 작업을 확인하세요'
 const DONE_BY_HAND = { state: 'done', result: '센터에서 처리했음' } as const
@@ -27,6 +27,8 @@ interface TaskActionsDeps {
   listStores: () => Promise<readonly Store[]>
   /** Shows a page of the store's seller center. */
   openInCenter: (storeId: string, url: string) => Promise<void>
+  /** Compares the store's product with the supplier's. */
+  recheck: (product: { storeId: string; itemKey: string }) => void
 }
 
 /** What the seller does with to-dos that the application could not finish. */
@@ -47,12 +49,18 @@ export class TaskActions {
   readonly done = (taskId: string) => {
     const task = this.deps.book.find(taskId)
     if (task === undefined || !hasManual(task)) throw new Error(NOT_MANUAL)
-    for (const [storeId, { state }] of Object.entries(task.stores ?? {})) {
-      if (state === 'manual') setStoreResult(task, storeId, DONE_BY_HAND)
+    const restarted: string[] = []
+    for (const [storeId, { state, result }] of Object.entries(task.stores ?? {})) {
+      if (state !== 'manual') continue
+      if (result?.includes(SUSPENDED_FOLLOW_UP)) restarted.push(storeId)
+      setStoreResult(task, storeId, DONE_BY_HAND)
     }
     // Otherwise it goes on in its other stores.
     if (task.state === 'manual') Object.assign(task, DONE_BY_HAND)
     this.deps.book.save()
+    // It may be on sale with the price that was too low.
+    const itemKey = itemKeyOf(task)
+    if (itemKey !== undefined) for (const storeId of restarted) this.deps.recheck({ storeId, itemKey })
   }
 
   /** Forgets failed to-dos. */

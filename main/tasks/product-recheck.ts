@@ -10,7 +10,7 @@ import { newsSince, noticeForStore } from '../market/products/supplier-news'
 /** An order that can't be bought is tried several times. */
 const PAUSE_MS = HOUR
 
-interface UnsoldGoodsDeps {
+interface ProductRecheckDeps {
   clock: Pick<Clock, 'now'>
   automationOwner: () => boolean
   listStores: () => Promise<readonly Store[]>
@@ -21,15 +21,15 @@ interface UnsoldGoodsDeps {
 }
 
 /**
- * Brings a product up to date when a purchase shows that the supplier is out of it. The supplier may have told that long
- * ago, and a person put the product on sale again, perhaps by saving an old edit page. Otherwise buyers go on ordering it.
+ * Brings a product to what the supplier has now, though no notice has come. A person may have put on sale what is gone,
+ * perhaps by saving an old edit page, or may have started a stopped sale again with the price of before.
  */
-export class UnsoldGoods {
+export class ProductRecheck {
   readonly #checked = new Map<string, number>()
 
-  constructor(private readonly deps: UnsoldGoodsDeps) {}
+  constructor(private readonly deps: ProductRecheckDeps) {}
 
-  /** Where nobody can tell now, the next order does it. */
+  /** Where nobody can tell now, the next order in vain does it. */
   readonly check = async ({ storeId = '', itemKey }: { storeId?: string; itemKey: string }) => {
     const { clock, automationOwner, listStores, ocItem, take } = this.deps
     const now = clock.now()
@@ -41,8 +41,8 @@ export class UnsoldGoods {
     if (store === undefined) return
     const news = await newsSince(now, undefined, () => ocItem(store, itemKey))
     if (news === undefined || typeof news === 'string') return
-    const heading = { notificationId: `unsold:${place}:${now}`, createdAt: now, storeId, itemKey }
+    const heading = { notificationId: `recheck:${place}:${now}`, createdAt: now, storeId, itemKey }
     const market = marketOf(store)
-    take([noticeForStore({ ...heading, market, title: '상품 동기화(발주 실패)' }, news)])
+    take([noticeForStore({ ...heading, market, title: '상품 동기화(다시 확인)' }, news)])
   }
 }
