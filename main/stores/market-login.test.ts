@@ -115,6 +115,7 @@ async function begin(folder = mkdtempSync(join(tmpdir(), 'market-login-'))) {
     reconcileSessions: async () => {},
   })
   const login = new MarketLogin({
+    automationOwner: () => true,
     clock,
     stores,
     marketplaces,

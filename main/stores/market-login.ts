@@ -36,6 +36,7 @@ interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | '
     refresh: (storeId: string) => Promise<void>
     clear: (storeId: string) => void
   }
+  automationOwner: LoginContinueDeps['automationOwner']
   /** The stores that the seller has logged out. */
   holds: LoginContinueDeps['holds']
   tries: LoginContinueDeps['tries']
@@ -84,6 +85,7 @@ export class MarketLogin {
         for (const marketplace of Object.values(marketplaces)) marketplace.endLogins()
       },
       isPaused: (market) => governor.cooldown(areaOf[market].area) !== undefined,
+      automationOwner: deps.automationOwner,
       holds: deps.holds,
       tries: deps.tries,
       isLoginOpen: (market, storeId) => marketplaces[market].isLoginOpen(storeId),

@@ -42,6 +42,7 @@ export function openLogins(
     credentialSlots,
     governor,
     settings: settings.getSettings,
+    automationOwner: life.automationOwner,
     holds: new LoginHolds({ file: file('login-holds.json'), clock }),
     tries: new LoginTries({ file: file('login-tries.json'), clock }),
     orders: {

@@ -82,6 +82,7 @@ function begin(folder = mkdtempSync(join(tmpdir(), 'logins-'))) {
       market.ended++
     },
     isPaused: () => market.isPaused,
+    automationOwner: () => true,
     holds: new LoginHolds({ file: join(folder, 'holds.json'), clock }),
     tries: new LoginTries({ file: join(folder, 'tries.json'), clock }),
     isLoginOpen: (_market, storeId) => open.has(storeId),
