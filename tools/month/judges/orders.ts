@@ -2,6 +2,7 @@ import { HOUR, MINUTE } from '../../../shared/base/time'
 import { groupBy } from '../../../shared/base/lists'
 import type { Order } from '../../../stand-ins/orders/order'
 import type { Purchase } from '../../../stand-ins/ownerclan/warehouse'
+import { piecesIn } from '../pieces'
 import type { World } from '../world'
 import type { Finding } from './finding'
 
@@ -55,7 +56,7 @@ function* faultsOf(
     if (item === undefined) continue
     const alike = lines.filter(({ goods }) => warehouse.itemFor(goods) === item)
     const parcels = bought.flatMap(({ products }) => products).filter(({ itemKey }) => itemKey === item.key)
-    const [wanted, got] = [sumOf(alike), sumOf(parcels)]
+    const [wanted, got] = [piecesIn(alike), piecesIn(parcels)]
     const { invoiceNo, status, claim } = line
     // When two people buy at the same moment, the later purchase is taken back right after, or by whoever is told.
     if (got > wanted)
@@ -80,7 +81,7 @@ function* faultsOf(
         line,
       ]
     }
-    if (got > 0 && got < sumOf(kept)) yield ['bought too few', 3 * HOUR, line]
+    if (got > 0 && got < piecesIn(kept)) yield ['bought too few', 3 * HOUR, line]
     if (isOpen && isSent) yield ['not dispatched although its parcel is on its way', 2 * HOUR, line]
     if (got > 0 && alike.every((one) => one.status === 'CANCELED')) {
       yield ['cancelled, but paid without a word', 3 * HOUR, line]
@@ -88,6 +89,3 @@ function* faultsOf(
     if (claim === 'CANCEL_REQUEST') yield ['a wish to cancel without an answer', 3 * HOUR, line]
   }
 }
-
-const sumOf = (parts: readonly { quantity: number }[]) =>
-  parts.reduce((sum, { quantity }) => sum + quantity, 0)
