@@ -422,6 +422,20 @@ test('the seller hears nothing of a confirmation that works when the computer is
   expect([confirmed, work.notices.map(({ title }) => title)]).toEqual([['1-1'], ['자동 발주 1건']])
 })
 
+test('the seller hears nothing of a confirmation that the marketplace shows late', async () => {
+  const { work, autoOrder, supplier, stateOf } = shop()
+  const line = work.order('1')
+  await autoOrder.run()
+  line.placingOrderAt = undefined
+  work.pass(10 * MINUTE)
+  // It is confirmed already.
+  supplier.confirms = false
+  await autoOrder.run()
+  line.placingOrderAt = 1
+  await autoOrder.run()
+  expect([stateOf('1'), work.notices.map(({ title }) => title)]).toEqual(['placed', ['자동 발주 1건']])
+})
+
 test('orders that can never be confirmed keep no other one from being bought', async () => {
   const { work, autoOrder, supplier, bought } = shop()
   for (let order = 1; order <= 21; order++) work.order(String(order))
