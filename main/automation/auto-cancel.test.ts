@@ -341,7 +341,7 @@ test('what was bought elsewhere while a cancellation was approved is cancelled, 
 })
 
 test('of an order in two parcels only the cancelled one is cancelled', async () => {
-  const { work, autoCancel, supplier, sent } = shop({ OC1: 'paid', OC2: 'paid', OC3: 'cancelled' })
+  const { work, autoCancel, supplier, sent, states } = shop({ OC1: 'paid', OC2: 'paid', OC3: 'cancelled' })
   const bought = (own: string, other: string): Partial<OrderLine> => ({
     ownerclan: {
       state: 'ordered',
@@ -356,12 +356,16 @@ test('of an order in two parcels only the cancelled one is cancelled', async () 
       ],
     },
   })
-  work.order('1', { ...GONE, ...bought('OC1', 'OC2') })
+  const gone = work.order('1', { ...GONE, ...bought('OC1', 'OC2') })
   work.order('1', { ...bought('OC2', 'OC1'), productOrderNo: '1-2' })
   const part = { storeId: 's', orderNo: '1', productOrderNos: ['1-1', '1-2'], itemKeys: [] }
   supplier.rows = [{ ...part, state: 'placed', purchaseIds: ['OC1', 'OC2'], at: 0 }]
   await autoCancel.run()
-  expect(sent).toEqual(['cancel OC1'])
+  // 11번가 tells no product of what is over, so nobody knows any more which purchase was for it.
+  const links = ['OC1', 'OC2'].map((purchaseId) => ({ purchaseId, matchMethod: 'sellerNote' as const }))
+  gone.ownerclan = { state: 'ordered', method: 'sellerNote', linkCount: 2, links }
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel OC1'], ['done']])
 })
 
 test('a row of another version stops its order and no other', async () => {

@@ -221,8 +221,11 @@ export class AutoCancel {
     const over = unique(settled, numbersOf(open.filter((line) => !cancelled.includes(line))))
     const { purchaseIds, isGuessed, doubt } = this.#look(cancelled)
     if (old && isTerminal(old) && !isFurther(old, cancelled)) {
-      // Somebody may have bought the goods elsewhere while the cancellation was approved.
-      const isNew = isGuessed || purchaseIds.some((id) => !old.purchaseIds.includes(id))
+      // Somebody may have bought the goods elsewhere while the cancellation was approved. What we had bought before is for
+      // other lines: some marketplaces no longer tell of which product a finished cancellation was.
+      const earlier = cancelled.flatMap(this.deps.purchases).filter(({ at }) => at < old.at)
+      const known = [old, ...earlier].flatMap((row) => row.purchaseIds)
+      const isNew = isGuessed || purchaseIds.some((id) => !known.includes(id))
       if (old.state !== 'done' || !isNew) {
         this.#news.tell(old)
         return undefined
