@@ -86,6 +86,8 @@ function* faultsOf(
     if (got > 0 && alike.every((one) => one.status === 'CANCELED')) {
       yield ['cancelled, but paid without a word', 3 * HOUR, line]
     }
-    if (claim === 'CANCEL_REQUEST') yield ['a wish to cancel without an answer', 3 * HOUR, line]
+    // The supplier answers when it is there.
+    const isAsked = purchases.some((one) => one.status === 'cancelRequested')
+    if (claim === 'CANCEL_REQUEST' && !isAsked) yield ['a wish to cancel without an answer', 3 * HOUR, line]
   }
 }
