@@ -126,7 +126,8 @@ export class News {
 
   #call(number: string, text: string) {
     const digits = lastDigits(number)
-    if (this.wellness.isWell && !this.#orders.has(digits)) this.callsInPeace.push({ number, text })
+    const isWell = this.wellness.isWell && this.world.time.now() > this.world.lateUntil
+    if (isWell && !this.#orders.has(digits)) this.callsInPeace.push({ number, text })
     this.#orders.add(digits)
   }
 
