@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { MINUTE } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import type { LineReason } from '../../shared/orders/actions/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { OcRequestError } from '../ownerclan/request-error'
@@ -227,16 +227,18 @@ test('a purchase that is packed just before it would be cancelled is asked for',
   expect([sent, states()]).toEqual([['cancel OC1', 'request OC1'], ['pending']])
 })
 
-test('what was refused or got no answer is never sent again', async () => {
+test('what is refused for an hour or got no answer is never sent again', async () => {
   const { work, autoCancel, start, supplier, sent, states } = shop({ OC1: 'paid', OC2: 'cancelled' })
   supplier.failure = new OcRequestError('주문을 찾을 수 없습니다.')
   supplier.approves = false
   work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
   const line = work.order('2', { ...CANCELLED, ...boughtAs('OC2') })
   await autoCancel.run()
+  work.pass(HOUR)
+  await autoCancel.run()
   await start().run()
   expect([sent, states()]).toEqual([
-    ['cancel OC1', 'approve 2-1'],
+    ['cancel OC1', 'approve 2-1', 'cancel OC1'],
     ['failed', 'uncertain'],
   ])
   line.claimStatus = 'CANCEL_DONE'

@@ -6,6 +6,7 @@ import type { PurchaseRow } from '../ownerclan/services'
 /* Which purchases belong to cancelled lines, and when a person has to find out. */
 
 export const UNLINKED = '오너클랜 발주 연결 확인 필요'
+export const UNCERTAIN = '오너클랜 발주 결과 확인 필요'
 export const PARTLY = '일부 수량만 취소 · 직접 확인 필요'
 
 const isNamed = (method?: string) => method === 'sellerNote' || method === 'note'
@@ -52,9 +53,10 @@ export function doubtOf({
   purchases,
   lines,
 }: Cancellation): string | undefined {
-  if (cancelled.flatMap(purchases).some(({ state }) => state !== 'placed')) {
-    return '오너클랜 발주 결과 확인 필요'
-  }
+  // One that got no answer may have been found since.
+  const isUncertain = (line: OrderLine) =>
+    line.ownerclan?.state !== 'ordered' && purchases(line).some(({ state }) => state !== 'placed')
+  if (cancelled.some(isUncertain)) return UNCERTAIN
   // Asked for each line: the purchase of one says nothing about that of another.
   const isUnlinked = (line: OrderLine) =>
     purchasesFor(line, purchases(line)).length === 0 &&

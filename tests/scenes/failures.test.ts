@@ -122,6 +122,21 @@ scene(
 )
 
 scene(
+  'what was bought without an answer is cancelled with its order, also when the supplier refuses that at first',
+  async ({ shop, buyer, supplier, collect, fails, pass }) => {
+    const orders = [shop('toss').order(), shop('st11').order()]
+    const leaving = [...orders]
+    const before = () => leaving.splice(0, 1).forEach(buyer.cancels)
+    fails('supplier', 'buying', { times: 2, ending: 'dropped', carriedOut: true, before })
+    fails('supplier', 'cancelling', { times: 2, body: { errors: [{ message: '처리할 수 없습니다.' }] } })
+    await collect()
+    expect(orders.map(({ claim }) => claim)).toEqual(['CANCEL_DONE', 'CANCEL_DONE'])
+    await pass(3 * HOUR)
+    expect(orders.flatMap(supplier.boughtFor)).toEqual([])
+  },
+)
+
+scene(
   'work goes on by itself after a minute in which a center knew no login',
   async ({ shop, supplier, collect, pass, world }) => {
     const markets = ['smartstore', 'toss', 'st11'] as const
