@@ -71,7 +71,9 @@ export function collectProgressPanel(kind: '주문' | '문의'): CollectProgress
     const now = Date.now()
     const progress = snapshot?.progress
     if (progress?.full && doneVisible(progress, now)) {
-      draw('done', completionLine(progress, kind, clockTime), progress, 100)
+      // The bar is green only when something was read.
+      const mode = progress.stores.some(({ state }) => state === 'done') ? 'done' : 'failed'
+      draw(mode, completionLine(progress, kind, clockTime), progress, mode === 'done' ? 100 : 0)
       hide = setTimeout(() => afterPress(show), DONE_VISIBLE_MS - (now - (progress.finishedAt ?? now)) + 50)
     } else if (!snapshot?.running || !snapshot.full) {
       panel.hidden = true

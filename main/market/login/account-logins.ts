@@ -5,7 +5,7 @@ import type { Clock } from '../../base/clock'
 import { CodedError, reportStray } from '../../base/errors'
 import type { NumberedSlot } from '../account-registry'
 import { centerFailure } from '../center/center-deadline'
-import { LoginOpenError } from '../center/center-work'
+import { LoginOpenError, LoginStatusError } from '../center/center-work'
 import { cooldownMessage, LoggedOutError, type MarketGovernor } from '../traffic/market-governor'
 import type { MarketCooldown } from '../traffic/market-cooldown'
 import type { AccountSlots, LoginOptions, MarketSessionApi } from '../market-session'
@@ -182,7 +182,9 @@ export class AccountLogins<Slot extends NumberedSlot> {
     const { accounts, site, shell } = this.deps
     const { center, area } = this.#names
     if (!isHttps(url) || !site.isCenter(url)) throw new Error(`허용되지 않은 ${center} 주소입니다.`)
-    const { state } = await accounts.checkStatus(storeId)
+    const { state, message } = await accounts.checkStatus(storeId)
+    // Whoever is told to log in while the center is away tries in vain.
+    if (state === 'error') throw new LoginStatusError(area, state, message)
     const slot = accounts.slots.get(storeId)
     if (slot === undefined || state !== 'logged-in') throw new LoggedOutError(area)
     const { partition } = slot

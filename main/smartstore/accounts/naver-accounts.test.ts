@@ -103,8 +103,11 @@ test('a failure that passes leaves the stores where they are; a logout takes the
   const slot = await loggedInSlot(hanaNaver.naverId)
   await checkAnew(slot)
   const failures = [
-    [{ status: 500 }, 'HTTP 500'],
-    [{ status: 403, body: 'error code: 1015' }, 'HTTP 403'],
+    [{ status: 500 }, '스마트스토어센터가 응답하지 않습니다. 잠시 후 다시 시도하세요.'],
+    [
+      { status: 403, body: 'error code: 1015' },
+      '스마트스토어 요청이 많아 잠시 거절되었습니다. 잠시 후 다시 시도하세요.',
+    ],
     [{ ending: 'dropped' }, '스마트스토어에 연결할 수 없습니다.'],
     [{ status: 404 }, '센터 응답 구조가 바뀌었습니다. 앱 상태에서 확인하세요.'],
     [

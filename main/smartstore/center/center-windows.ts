@@ -55,7 +55,9 @@ export class CenterWindows {
     if (url !== ORDERS_PAGE && !isProductPage(url)) {
       throw new SmartstoreError('CHANNEL_SWITCH_FAILED', '허용되지 않은 센터 주소입니다.')
     }
-    const { state } = await accounts.checkStatus(storeId)
+    const { state, message } = await accounts.checkStatus(storeId)
+    // Whoever is told to log in while the center is away tries in vain.
+    if (state === 'error') throw new SmartstoreError('CHANNEL_SWITCH_FAILED', message)
     const slot = accounts.slots.get(storeId)
     if (state !== 'logged-in' || slot === undefined) throw new SmartstoreError()
     const before = this.#openings.get(slot.slotId)?.catch(() => {})

@@ -4,13 +4,13 @@ import type { Store } from '../../../shared/stores/store-record'
 import { marketOf } from '../../../shared/stores/stores'
 import type { TossAccountLogin } from '../../../shared/toss/accounts'
 import type { Clock } from '../../base/clock'
-import { messageOf } from '../../base/errors'
 import type { FileOf } from '../../base/state-file'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import { askTwice } from '../../market/center/ask-twice'
 import { CenterSlotLock } from '../../market/center/center-slot-lock'
 import { AccountPages } from '../../market/center/kept-page'
+import { shownFailure } from '../../market/center/shown-failure'
 import { LoggedOutError } from '../../market/traffic/market-governor'
 import type { AccountSlot } from '../../market/market-session'
 import { RecentChecks } from '../../market/center/recent-checks'
@@ -103,7 +103,7 @@ export class TossAccounts {
       return { ...(await this.#statusOn(slot, storeId)), sessionLabel }
     } catch (error) {
       const answered = error instanceof TossRequestError || classifyError(error) === 'drift'
-      const message = answered ? messageOf(error) : '토스쇼핑에 연결할 수 없습니다.'
+      const message = answered ? shownFailure(error) : '토스쇼핑에 연결할 수 없습니다.'
       return { state: 'error', message, sessionLabel }
     }
   }
