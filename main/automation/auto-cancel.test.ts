@@ -214,6 +214,18 @@ test('a supplier that is down is asked again to cancel a purchase, as long as it
   expect([sent, states()]).toEqual([['cancel OC1', 'cancel OC1', 'approve 1-1'], ['done']])
 })
 
+test('one run cancels 20 orders, and the next one comes soon', async () => {
+  const statuses = Object.fromEntries(Array.from({ length: 25 }, (_, index) => [`OC${index}`, 'paid']))
+  const { work, autoCancel } = shop(statuses)
+  for (const id of Object.keys(statuses)) work.order(id, { ...CANCELLED, ...boughtAs(id) })
+  const left = () => Object.values(statuses).filter((status) => status === 'paid').length
+  await autoCancel.run()
+  work.pass(10 * MINUTE)
+  expect([left(), work.recollected]).toEqual([5, ['s']])
+  await autoCancel.run()
+  expect(left()).toBe(0)
+})
+
 test('a purchase that is packed just before it would be cancelled is asked for', async () => {
   const statuses = { OC1: 'paid' }
   const { work, autoCancel, supplier, sent, states } = shop(statuses)

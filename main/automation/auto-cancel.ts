@@ -442,9 +442,11 @@ export class AutoCancel {
   /** Counts the order against the limit of a run. Returns false when it has to wait for the next one. */
   #counts(turn: Turn): boolean {
     if (turn.counted) return true
-    if (this.#counted >= MOST_ORDERS) return false
-    this.#counted++
-    return (turn.counted = true)
+    turn.counted = this.#counted < MOST_ORDERS
+    if (turn.counted) this.#counted++
+    // The supplier must not send the goods meanwhile.
+    else this.#next.plan(turn.row.storeId)
+    return turn.counted
   }
 
   #stop({ row }: Turn, state: AutoCancelState, reason?: string): false {
