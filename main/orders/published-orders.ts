@@ -57,7 +57,7 @@ export class PublishedOrders {
     if (lines.length <= LINES_AT_ONCE) return { ...snapshot, number }
     this.#read = this.#told
     const { orders, earlier = [] } = snapshot
-    const following = { orders: orders.length, earlier: earlier.length }
+    const following = { orders: orders.length, earlier: earlier.length, size: LINES_AT_ONCE }
     return { ...snapshot, number, orders: [], earlier: [], following }
   }
 
@@ -83,30 +83,25 @@ export class PublishedOrders {
     return (lines: readonly OrderLine[]) => {
       const parts: (OrderLine | LinesBefore)[] = []
       let [from, to] = [0, 0]
-      const endRun = () => {
+      const goOnAt = (place: number) => {
         if (to > from) parts.push([from, to])
-        from = to = 0
+        from = to = place
       }
       for (const line of lines) {
         // Mostly it follows the one before, as it did then.
-        if (before[to] === line && !this.#changed.has(line)) {
-          to++
-          continue
+        let place: number | undefined = to
+        if (before[to] !== line) {
+          places ??= new Map(before.map((told, index) => [lineKey(told), index]))
+          place = places.get(lineKey(line))
         }
-        places ??= new Map(before.map((told, place) => [lineKey(told), place]))
-        const place = places.get(lineKey(line))
-        if (place !== undefined && isTold(line, place)) {
-          if (place !== to) {
-            endRun()
-            from = place
-          }
-          to = place + 1
-        } else {
-          endRun()
+        const isSame = place !== undefined && isTold(line, place)
+        if (place !== to || !isSame) goOnAt(place ?? to)
+        if (!isSame) {
           parts.push(line)
-        }
+          goOnAt(to + 1)
+        } else to++
       }
-      endRun()
+      goOnAt(0)
       return parts
     }
   }

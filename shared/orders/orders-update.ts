@@ -20,9 +20,11 @@ export interface OrdersUpdate extends Omit<OrdersSnapshot, 'orders' | 'earlier'>
 /** The state as it is now, for whoever has none yet. */
 export interface FirstOrders extends OrdersSnapshot {
   number?: number
-  /** The lists are empty, because a message has no room for them. So many lines follow part by part. */
-  following?: { orders: number; earlier: number }
+  /** The lists are empty, because a message has no room for them. So many lines follow, part by part of this size. */
+  following?: { orders: number; earlier: number; size: number }
 }
+
+const AHEAD = 5
 
 /** Reads all of it, however many lines there are. */
 export async function wholeOrders(
@@ -36,9 +38,13 @@ export async function wholeOrders(
     const lines: OrderLine[] = []
     const all = following.orders + following.earlier
     while (lines.length < all) {
-      const more = await getMore(number, lines.length)
-      if (more.length === 0) break
-      lines.push(...more)
+      // While one is read here, the next ones are written there.
+      const places = Array.from({ length: AHEAD }, (_, index) => lines.length + index * following.size)
+      const parts = await Promise.all(
+        places.filter((place) => place < all).map((place) => getMore(number, place)),
+      )
+      if (parts.some(({ length }) => length === 0)) break
+      for (const part of parts) lines.push(...part)
     }
     if (lines.length < all) continue
     return { ...state, orders: lines.slice(0, following.orders), earlier: lines.slice(following.orders) }

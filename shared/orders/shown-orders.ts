@@ -19,8 +19,9 @@ export interface ShownOrder extends WorkGroup {
 /** Groups what the seller sees by order, again and again: most of a busy shop's orders are the same as before. */
 export class ShownOrders {
   #lines: readonly OrderLine[] = []
+  /** The order of each line, in the same places. */
+  #groupAt: readonly (WorkGroup | undefined)[] = []
   #groups: readonly WorkGroup[] = []
-  readonly #groupOf = new WeakMap<OrderLine, WorkGroup>()
 
   take({
     orders,
@@ -40,18 +41,21 @@ export class ShownOrders {
   }
 
   #grouped(lines: readonly OrderLine[]): WorkGroup[] {
-    const changed = new Set(lines.filter((line) => !this.#groupOf.has(line)).map(orderKey))
-    /** Orders of one line, which is the same as before. Most are. */
-    const same = new Set<WorkGroup>()
-    const others = lines.filter((line) => {
-      const group = this.#groupOf.get(line)
-      const isSame = group?.lines.length === 1 && !changed.has(group.key)
-      if (isSame) same.add(group)
-      return !isSame
+    let known: Map<OrderLine, WorkGroup | undefined> | undefined
+    const before = lines.map((line, place) => {
+      if (this.#lines[place] === line) return this.#groupAt[place]
+      known ??= new Map(this.#lines.map((old, index) => [old, this.#groupAt[index]]))
+      return known.get(line)
     })
-    const groups = orderGroups(others)
-    for (const group of groups) for (const line of group.lines) this.#groupOf.set(line, group)
-    return [...same, ...groups]
+    const changed = new Set(lines.filter((_, place) => before[place] === undefined).map(orderKey))
+    /** Most orders have one line, and are the same as before. */
+    const same = before.map((group) =>
+      group?.lines.length === 1 && !changed.has(group.key) ? group : undefined,
+    )
+    const groups = orderGroups(lines.filter((_, place) => same[place] === undefined))
+    const others = new Map(groups.flatMap((group) => group.lines.map((line) => [line, group] as const)))
+    this.#groupAt = lines.map((line, place) => same[place] ?? others.get(line))
+    return [...same.filter((group) => group !== undefined), ...groups]
   }
 }
 

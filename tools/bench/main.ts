@@ -7,6 +7,7 @@ import { assistantFigures } from './assistant-figures'
 import { attentionFigures } from './attention-figures'
 import { autoOrderFigures } from './orders/auto-order-figures'
 import { boardFigures } from './orders/board-figures'
+import { busiestBoardFigures } from './orders/busiest-board'
 import { bulkFigures } from './orders/bulk-figures'
 import { candidateFigures } from './candidate-figures'
 import { centerFigures } from './center-figures'
@@ -45,6 +46,7 @@ const groups: FigureGroup = {
   ...collectionFigures,
   ...pageFigures,
   ...boardFigures,
+  ...busiestBoardFigures,
   ...bulkFigures,
   ...candidateFigures,
   ...inquiryFigures,

@@ -30,7 +30,13 @@ export function appPageScript(door: string, bridge: string, largestMessage: numb
       return () => void listeners.get(channel).delete(entry)
     },
   })
-  const receive = (text) => {
+  const unpack = async (packed) => {
+    const bytes = Uint8Array.from(atob(packed), (letter) => letter.charCodeAt(0))
+    const stream = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))
+    return new Response(stream).text()
+  }
+  const receive = (text, isPacked = false) => {
+    if (isPacked) return unpack(text).then((whole) => receive(whole))
     const { id, channel, data, error } = parse(text)
     if (channel !== undefined) {
       for (const { listener } of [...(listeners.get(channel) ?? [])]) {

@@ -1,4 +1,8 @@
+import { promisify } from 'node:util'
+import { gzip, type ZlibOptions } from 'node:zlib'
 import type { CDPSession } from 'puppeteer-core'
+
+const pack = promisify<string, ZlibOptions, Buffer>(gzip)
 
 /** In characters. Smaller messages are not worth a second command. */
 const LARGE = 50_000
@@ -27,18 +31,19 @@ export class PageReceiver {
   }
 
   /**
-   * The browser compiles what a command says, and keeps the texts of whole scripts for a long time: a busy shop's orders
-   * would fill gigabytes. It keeps none that are meant to be typed at its console, as `replMode` says.
+   * A command takes the browser a quarter of a second for each megabyte, so the text is packed. The browser also compiles
+   * what a command says, and keeps the texts of whole scripts for a long time: a busy shop's orders would fill gigabytes.
+   * It keeps none that are meant to be typed at its console, as `replMode` says.
    */
   async #sendHeld(text: string): Promise<void> {
     const { session, contextId } = this
     try {
+      const packed = await pack(text, { level: 1 })
       const { result } = await session.send(
         'Runtime.evaluate',
         {
           contextId,
-          // JSON has no line breaks of its own, and mostly other quotation marks.
-          expression: `['${text.replace(/[\\']/g, '\\$&')}']`,
+          expression: `['${packed.toString('base64')}']`,
           replMode: true,
           silent: true,
         },
@@ -47,7 +52,7 @@ export class PageReceiver {
       )
       const { objectId } = result
       if (objectId === undefined) return
-      void this.#call('function (held) { this(held.pop()) }', { objectId })
+      await this.#call('function (held) { return this(held.pop(), true) }', { objectId })
       await session.send('Runtime.releaseObject', { objectId }, { timeout: 0 })
     } catch {
       // The page has gone.
@@ -56,13 +61,7 @@ export class PageReceiver {
 
   async #call(functionDeclaration: string, argument: { value: string } | { objectId: string }) {
     const { session, objectId } = this
-    await session
-      .send('Runtime.callFunctionOn', {
-        objectId,
-        functionDeclaration,
-        arguments: [argument],
-        silent: true,
-      })
-      .catch(() => {})
+    const call = { objectId, functionDeclaration, arguments: [argument], silent: true, awaitPromise: true }
+    await session.send('Runtime.callFunctionOn', call, { timeout: 0 }).catch(() => {})
   }
 }

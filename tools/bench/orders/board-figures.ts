@@ -4,14 +4,12 @@ import { openStage } from '../../../renderer/testing/stage'
 import { classifyOrderLine } from '../../../shared/orders/order-category'
 import { orderGroups } from '../../../shared/orders/workboard'
 import { drawnKeys, watchKeys } from '../drawn-keys'
-import type { Figure, FigureGroup } from '../figure'
+import type { FigureGroup } from '../figure'
 import { median, medianOf, timed } from '../measure'
 import { longestTask } from '../page-tasks'
 
 const ORDERS = 5000
 const KEYS = 50
-/** A month of forty stores with 1,500 orders a day. */
-const MOST_ORDERS = 43_000
 
 export const boardFigures: FigureGroup = {
   async orderRules() {
@@ -67,47 +65,5 @@ export const boardFigures: FigureGroup = {
       { name: 'board-search-key-worst', value: Math.max(...keys), unit: 'ms', goal: 100 },
       { name: 'board-scroll-longest-task', value: scrolling, unit: 'ms of work', goal: 50 },
     ]
-  },
-
-  /** What happens in a purchase, a collection and a chat, while the seller looks at the board of the busiest shop. */
-  async busiestBoard() {
-    const stage = await openStage()
-    const backend = someBackend({ stores: 40 })
-    const orders = { ...someOrders(backend.stores, MOST_ORDERS), number: 1 }
-    backend.orders = orders
-    const screen = await stage.open({ backend })
-    await screen.sees('할 일 전체')
-    await screen.holds(`/[1-9],\\d{3}/.test(document.querySelector('.workboard').innerText)`)
-    const { stores, ...state } = { ...orders, orders: undefined }
-    const length = orders.orders.length
-    await screen.page.evaluate(`{
-      const line = ${JSON.stringify(orders.orders[0])}
-      let number = 1
-      globalThis.happens = {
-        purchase() {
-          const changed = { ...line, autoOrder: { state: 'placed', at: ++number } }
-          const state = ${JSON.stringify({ ...state, stores })}
-          tellPage('orders:updated', { ...state, number, orders: [changed, [1, ${length}]] })
-        },
-        progress: () => tellPage('orders:progress', { running: true, full: true, stores: [], phase: 'stores' }),
-        inquiry: () => tellPage('inquiries:updated', ${JSON.stringify(backend.inquiries)}),
-      }
-    }`)
-    const figures: Figure[] = []
-    for (const [name, goal] of [
-      ['purchase', 100],
-      ['progress', 16],
-      ['inquiry', 16],
-    ] as const) {
-      const value = await screen.page.evaluate(`Array.from({ length: 11 }, () => {
-        const start = performance.now()
-        happens.${name}()
-        document.body.getBoundingClientRect()
-        return performance.now() - start
-      }).sort((a, b) => a - b)[5]`)
-      figures.push({ name: `busiest-board-${name}`, value: Number(value), unit: 'ms', goal })
-    }
-    await stage.close()
-    return figures
   },
 }
