@@ -1,4 +1,4 @@
-import { DAY } from '../../../shared/base/time'
+import { DAY, HOUR } from '../../../shared/base/time'
 import { LOOKBACK_DAYS } from '../../../shared/orders/snapshot'
 import { areForOthers, recipientCandidates } from '../../../shared/ownerclan/match'
 import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
@@ -19,6 +19,9 @@ import type { PurchaseRow } from '../services'
 
 export const alreadyPlaced = () =>
   new OwnerclanOrderError('OC_ALREADY_PLACED', '이미 오너클랜에 발주된 상품주문입니다.')
+
+/** New purchases are always asked for, and what speaks against buying is read again. */
+const REMEMBERED_MS = HOUR / 2
 
 interface PurchaseCheckDeps extends Pick<OrderContextDeps, 'clock' | 'getLines'> {
   client: Pick<OwnerclanClient, 'findOrders'>
@@ -46,13 +49,13 @@ export class PurchaseCheck {
    * What was bought since the order was made, without what we have bought for other lines of it. `since`: only what is
    * new after an earlier reading.
    */
-  async read(context: OrderContext, since?: number, fresh = false) {
+  async read(context: OrderContext, since?: number, oldestMs = REMEMBERED_MS) {
     const now = this.deps.clock.now()
     const oldest = now - LOOKBACK_DAYS * DAY
     const ordered = context.lines.map(({ orderedAt }) => orderedAt).filter((at) => at > oldest)
     // A day more on both sides: this computer's clock may be wrong.
     const from = (since ?? Math.min(now - 13 * DAY, ...ordered)) - DAY
-    const list = await this.deps.client.findOrders(context.token, from, now + DAY, fresh)
+    const list = await this.deps.client.findOrders(context.token, from, now + DAY, oldestMs)
     const { orders, truncated, isRemembered } = list
     const isShort = this.#isShort(accountOf(context), orders, from + DAY)
     return { orders: this.#withoutOthers(context, orders), truncated: truncated || isShort, isRemembered }
@@ -67,7 +70,7 @@ export class PurchaseCheck {
     if (!list.isRemembered) return list
     const { exact, suspect } = this.duplicates(context, list.orders)
     const isDoubtful = exact.length > 0 || suspect || this.deps.journal.overlapping(context).length > 0
-    return isDoubtful ? this.read(context, since, true) : list
+    return isDoubtful ? this.read(context, since, 0) : list
   }
 
   /** What lacks a purchase of ours may lack others as well, unless it stays so. `since`: by our clock. */

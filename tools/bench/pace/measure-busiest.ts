@@ -13,9 +13,9 @@ const ORDERS_A_DAY = 1500
 const ORDERS_OF_A_STORE = 1100
 
 const STORES = 40
-const NEW_ORDERS = 300
+const NEW_ORDERS = 150
 
-/** How many orders the busiest seller's application buys in an hour, when more come than it can buy. */
+/** How fast the busiest seller's application buys, when many orders have come at once. */
 export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
   // Modules load in real time.
   await import('../../../main/app/assemble')
@@ -40,8 +40,11 @@ export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
     buy(shop, world.dice.pick(onSale), world.dice)
   }
   await time.passUntil(seller.does('orders:refresh'), SECOND)
-  await time.pass(HOUR)
-  const orders = new Set(purchases.slice(before).map(({ sellerNote }) => sellerNote)).size
+  const began = time.now()
+  const bought = () => new Set(purchases.slice(before).map(({ sellerNote }) => sellerNote)).size
+  while (bought() < NEW_ORDERS && time.now() - began < 2 * HOUR) await time.pass(MINUTE)
+  const orders = bought()
+  const seconds = (time.now() - began) / SECOND
   seller.computer.kill()
   seller.computer.throwAway()
   const each = (count: number) => Math.round((10 * count) / orders) / 10
@@ -49,7 +52,7 @@ export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
     // A hundred in an hour.
     {
       name: 'busiest-time-for-each-purchase',
-      value: Math.round(HOUR / SECOND / orders),
+      value: Math.round(seconds / orders),
       unit: 's',
       goal: 36,
     },
