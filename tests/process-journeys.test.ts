@@ -77,7 +77,7 @@ test.runIf(process.platform === 'linux')(
       output: openSync(log, 'w'),
     })
     expect(await application.ended).toBe(1)
-    const sentence = `데이터 폴더에 쓸 수 없어 코벨라를 시작하지 못했습니다: ${join(file, 'data')}\n`
+    const sentence = `데이터 폴더에 쓸 수 없어 코벨라를 시작하지 못했습니다. 디스크 공간과 폴더 권한을 확인하세요: ${join(file, 'data')}\n`
     expect(readFileSync(log, 'utf8')).toBe(sentence)
     expect(readFileSync(shown, 'utf8')).toContain(sentence)
   },

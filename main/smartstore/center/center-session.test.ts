@@ -82,7 +82,7 @@ test.each<{ when: string; arrange: () => unknown; message: string; storeId?: str
       setup.accounts.invalidateLoginChecks()
       setup.center.fail('GET /api/login/init', { status: 500 })
     },
-    message: 'HTTP 500',
+    message: '스마트스토어센터가 응답하지 않습니다. 잠시 후 다시 시도하세요.',
   },
 ])('a store that is $when opens no page', async ({ arrange, storeId = living.storeId, message }) => {
   arrange()
