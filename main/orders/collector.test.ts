@@ -6,7 +6,7 @@ import { CodedError } from '../base/errors'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { unpacedGovernor } from '../market/traffic/unpaced-governor'
-import type { MarketOrders } from '../market/market-orders'
+import type { MarketOrders } from '../market/orders/market-orders'
 import { OrderCollector } from './collector'
 import { noSupplier, type OrderSupplier } from './supplier'
 

@@ -11,7 +11,7 @@ import {
   type StoreCollectResult,
 } from '../../shared/orders/snapshot'
 import type { Clock } from '../base/clock'
-import type { OrdersLook } from '../market/market-orders'
+import type { OrdersLook } from '../market/orders/market-orders'
 import type { OrderSupplier } from './supplier'
 
 const nothing = (): OrdersSnapshot => ({

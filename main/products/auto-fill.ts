@@ -8,8 +8,8 @@ import { isOurs, marketOf } from '../../shared/stores/stores'
 import { messageOf } from '../base/errors'
 import { classifyFollowUp } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
-import type { MarketFilling } from '../market/products/filling'
-import type { MarketRegistration } from '../market/products/registration'
+import type { MarketFilling } from '../market/products/registration/filling'
+import type { MarketRegistration } from '../market/products/registration/registration'
 import type { RegisterProducts } from './registration-port'
 
 interface AutoFillDeps {

@@ -3,7 +3,7 @@ import { HOUR, MINUTE } from '../../shared/base/time'
 import type { ProductCounts, ProductStatusCounts } from '../../shared/products/keeping/counts'
 import type { Clock } from '../base/clock'
 import { readState, writeState } from '../base/state-file'
-import type { ProductNumbers, ProductNumbersCache } from '../market/market-orders'
+import type { ProductNumbers, ProductNumbersCache } from '../market/orders/market-orders'
 
 const INTERVAL_MS = 6 * HOUR
 /** For stores whose numbers were never read. */

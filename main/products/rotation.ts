@@ -19,7 +19,7 @@ import type { Clock } from '../base/clock'
 import { codeOf, CodedError, messageOf } from '../base/errors'
 import { diag } from '../diagnostics/diag'
 import type { LastChecks } from '../market/products/deletion'
-import { StoreFullError } from '../market/products/registration'
+import { StoreFullError } from '../market/products/registration/registration'
 import type { RegisterProducts } from './registration-port'
 import { RotationHistory } from './rotation-history'
 

@@ -13,7 +13,11 @@ import { spreadStart } from '../market/traffic/jitter'
 import { type SavedLogins, autoLoginReady } from '../market/login/credentials/credential-slots'
 import type { CenterCredential } from '../../shared/account/center-credential'
 import { LoginAlerts } from '../market/login/login-alerts'
-import { type LoginCheckTrigger, LoginContinue, type LoginContinueDeps } from '../market/login/login-continue'
+import {
+  type LoginCheckTrigger,
+  LoginContinue,
+  type LoginContinueDeps,
+} from '../market/login/renewal/login-continue'
 import { groupLoginTargets, type LoginStoreRow } from '../market/login/login-targets'
 import type { MarketGovernor } from '../market/traffic/market-governor'
 import { type MarketSessionApi, storesOfAccount } from '../market/market-session'

@@ -8,7 +8,7 @@ import type { Chat } from '../../stand-ins/toss/chats'
 import { tossCollectorStores, tossSetup, tossStores } from '../../tools/testing/toss-setup'
 import { tossShop } from '../../tools/testing/toss-shop'
 import { systemClock } from '../base/clock'
-import { SoldHistories } from '../market/sold-history'
+import { SoldHistories } from '../market/orders/sold-history'
 import { TossInquiries } from './inquiries/toss-inquiries'
 
 const [store] = tossCollectorStores

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { systemClock } from '../../main/base/clock'
-import { OrderActions } from '../../main/market/order-actions'
+import { OrderActions } from '../../main/market/orders/order-actions'
 import { FakeCatalog } from '../../main/market/products/fake-catalog'
 import { openTossShop } from '../../main/toss/shop'
 import type { OrderLine } from '../../shared/orders/order-line'

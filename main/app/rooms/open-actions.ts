@@ -1,7 +1,7 @@
 import type { MarketArea } from '../../../shared/market/marketplace'
 import { diag } from '../../diagnostics/diag'
 import type { Market } from '../../market/market'
-import { OrderActions, type OrderActionsDeps } from '../../market/order-actions'
+import { OrderActions, type OrderActionsDeps } from '../../market/orders/order-actions'
 import { actionsByStore } from '../../orders/actions'
 import type { StoreList } from '../../stores/store-list'
 import type { Markets } from '../markets'

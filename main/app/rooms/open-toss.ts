@@ -1,5 +1,5 @@
 import { MINUTE, SECOND } from '../../../shared/base/time'
-import { productsByIds } from '../../market/products/pool-choice'
+import { productsByIds } from '../../market/products/registration/pool-choice'
 import { delayIn } from '../../market/traffic/jitter'
 import { openTossCenter } from '../../toss/center/toss-center'
 import { TossCatchUp } from '../../toss/products/catch-up'

@@ -2,7 +2,7 @@ import { LoginStage } from './login-stage'
 import { expect, test, vi } from 'vitest'
 import { fakeClock } from '../../base/fake-clock'
 import { AccountAutofill } from './account-autofill'
-import { AutoLoginRun } from './auto-login'
+import { AutoLoginRun } from './renewal/auto-login'
 import { fakeLoginWindow } from './fake-login-window'
 
 test('a hidden login is sent once, although the page changes its address while it takes the input', async () => {

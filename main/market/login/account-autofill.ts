@@ -4,7 +4,7 @@ import type { Script, WebPage } from '../../../platform/shell'
 import type { CenterCredential } from '../../../shared/account/center-credential'
 import type { Clock } from '../../base/clock'
 import { pageScript } from '../../base/page-script'
-import type { AutoLoginRun } from './auto-login'
+import type { AutoLoginRun } from './renewal/auto-login'
 
 const script = pageScript<typeof import('../../../in-page/login/account-login')>(text)
 

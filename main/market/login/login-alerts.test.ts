@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { LoginAlertsSnapshot } from '../../../shared/market/login-alerts'
 import { fakeClock } from '../../base/fake-clock'
 import { LoginAlerts, buildLoginAlerts } from './login-alerts'
-import type { LoginContinueItem, LoginContinueSnapshot } from './login-continue'
+import type { LoginContinueItem, LoginContinueSnapshot } from './renewal/login-continue'
 import type { LoginStoreRow } from './login-targets'
 
 const idle: LoginContinueSnapshot = {

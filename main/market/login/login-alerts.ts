@@ -1,7 +1,7 @@
 import type { LoginAlertCard, LoginAlertsSnapshot, SupplierAlert } from '../../../shared/market/login-alerts'
 import { type MarketArea, type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { Clock } from '../../base/clock'
-import type { LoginContinueSnapshot } from './login-continue'
+import type { LoginContinueSnapshot } from './renewal/login-continue'
 import { type LoginStoreRow, groupLoginTargets, titleOf } from './login-targets'
 import type { MarketCooldown } from '../traffic/market-cooldown'
 

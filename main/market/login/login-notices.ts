@@ -1,6 +1,6 @@
 import type { KakaoEvent, KakaoEventName } from '../../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
-import type { Episode } from './login-episodes'
+import type { Episode } from './renewal/login-episodes'
 import type { LoginTarget } from './login-targets'
 
 /* What the seller is told about an account that is logged out. */

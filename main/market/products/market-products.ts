@@ -2,8 +2,8 @@ import type { AskedProductEdits } from './asked-edits'
 import type { CatalogScan } from './catalog'
 import type { MarketDeletion } from './deletion'
 import type { ProductEdits } from './product-edits'
-import type { MarketFilling } from './filling'
-import type { MarketRegistration } from './registration'
+import type { MarketFilling } from './registration/filling'
+import type { MarketRegistration } from './registration/registration'
 import type { ListWinnerCandidates } from './winner-candidates'
 
 /** What the application does with the products of one marketplace, whatever their number. */

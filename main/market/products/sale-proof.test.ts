@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DAY, MINUTE } from '../../../shared/base/time'
 import { someLine } from '../../../shared/orders/some-line'
-import type { SoldHistory } from '../sold-history'
+import type { SoldHistory } from '../orders/sold-history'
 import { saleProof } from './sale-proof'
 
 const NOW = Date.parse('2026-03-15T12:00:00Z')

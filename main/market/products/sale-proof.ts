@@ -1,7 +1,7 @@
 import { MINUTE } from '../../../shared/base/time'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { withoutPrefix } from '../../../shared/products/seller-code'
-import type { SoldHistory } from '../sold-history'
+import type { SoldHistory } from '../orders/sold-history'
 import { numbersOf, type RegisteredProducts } from './catalog'
 
 /** Orders are collected every hour. Whatever is older proves nothing about today. */

@@ -5,7 +5,7 @@ import { entryOf } from '../../../shared/stores/per-store'
 import { diag } from '../../diagnostics/diag'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 import type { ProductOperations } from '../../market/product-operations'
-import { refusal, type RegistrationOptions } from '../../market/products/registration'
+import { refusal, type RegistrationOptions } from '../../market/products/registration/registration'
 import type { RegistrationRecords } from './records'
 
 export const REGISTRATION_HELD =

@@ -19,8 +19,8 @@ import {
   refusal,
   type RegistrationRun,
   StoreSetupError,
-} from '../../market/products/registration'
-import { poolWith } from '../../market/products/fake-run'
+} from '../../market/products/registration/registration'
+import { poolWith } from '../../market/products/registration/fake-run'
 import { KeptCodes } from '../preparation/kept-codes'
 import type { PrepareProducts } from '../../market/products/preparation'
 import { RegistrationGuard } from './guard'

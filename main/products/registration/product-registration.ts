@@ -20,7 +20,7 @@ import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { ProductOperations } from '../../market/product-operations'
 import type { MarketProducts } from '../../market/products/market-products'
-import { chooseFromPool } from '../../market/products/pool-choice'
+import { chooseFromPool } from '../../market/products/registration/pool-choice'
 import type { PrepareProducts } from '../../market/products/preparation'
 import {
   type MarketRegistration,
@@ -28,7 +28,7 @@ import {
   type RegistrationOptions,
   type RegistrationRun,
   StoreSetupError,
-} from '../../market/products/registration'
+} from '../../market/products/registration/registration'
 import type { RegisterProducts } from '../registration-port'
 import { REGISTRATION_HELD, type RegistrationGuard } from './guard'
 import { ProductHold } from './product-hold'

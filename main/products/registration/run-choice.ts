@@ -1,7 +1,11 @@
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationRequest } from '../../../shared/products/registration-record'
-import { chooseFromPool, type ChooseProducts, type PoolChoiceDeps } from '../../market/products/pool-choice'
-import type { RegistrationRun } from '../../market/products/registration'
+import {
+  chooseFromPool,
+  type ChooseProducts,
+  type PoolChoiceDeps,
+} from '../../market/products/registration/pool-choice'
+import type { RegistrationRun } from '../../market/products/registration/registration'
 import type { KeptCodes } from '../preparation/kept-codes'
 
 export interface RunChoiceDeps extends PoolChoiceDeps {

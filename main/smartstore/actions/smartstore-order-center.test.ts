@@ -3,7 +3,7 @@ import { ContractChangedError } from '../../../shared/diagnostics/contract-shape
 import { CodedError } from '../../base/errors'
 import type { OnPage } from '../../market/center/center-work'
 import { MarketCooldownError } from '../../market/traffic/market-governor'
-import type { OrderDesk } from '../../market/order-center'
+import type { OrderDesk } from '../../market/orders/order-center'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { ChannelError } from '../center/center-channel'
 import { type CenterPage, CenterRequestError } from '../center/center-page'

@@ -5,7 +5,7 @@ import { type ChannelRefusal, switchChannel } from '../../../shared/smartstore/c
 import { assertNever } from '../../base/assert-never'
 import { reportStray } from '../../base/errors'
 import { checkContract } from '../../diagnostics/contracts'
-import { bringToFront } from '../../market/login/auto-login'
+import { bringToFront } from '../../market/login/renewal/auto-login'
 import { centerFailure } from '../../market/center/center-deadline'
 import type { AccountSlot } from '../../market/market-session'
 import { loadShown } from '../../market/center/shown-page'

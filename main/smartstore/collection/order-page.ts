@@ -14,7 +14,7 @@ import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import { CENTER_UNREACHABLE } from '../../market/center/center-deadline'
-import type { ProductNumbers } from '../../market/market-orders'
+import type { ProductNumbers } from '../../market/orders/market-orders'
 import { deliveriesQuery, ordersQuery } from './queries'
 
 const orderPage = pageScript<typeof import('../../../in-page/order-page')>(text)

@@ -9,7 +9,7 @@ import { hanaNaver, stores } from '../../../stand-ins/seed'
 import { centerSetup, collectorStore } from '../../../tools/testing/center-setup'
 import { systemClock } from '../../base/clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import type { ProductNumbers } from '../../market/market-orders'
+import type { ProductNumbers } from '../../market/orders/market-orders'
 import { RenewedSessionError } from '../center/center-page'
 import { SmartstoreOrders } from './store-collection'
 

@@ -4,7 +4,7 @@ import type { SmartstoreCredential } from '../../../shared/account/center-creden
 import { type CenterLoginForm, formAt } from '../../../shared/market/center-login-form'
 import type { Clock } from '../../base/clock'
 import { pageScript } from '../../base/page-script'
-import type { AutoLoginRun } from '../../market/login/auto-login'
+import type { AutoLoginRun } from '../../market/login/renewal/auto-login'
 import { addressOf } from '../../market/center/page-address'
 import { COMMERCE_FORM, NAVER_FORMS } from './login-forms'
 

@@ -15,7 +15,7 @@ import type {
   ProductVisits,
   SoldOrder,
 } from '../../market/products/deletion'
-import { ShortLists } from '../../market/short-lists'
+import { ShortLists } from '../../market/orders/short-lists'
 import { type CenterPage, withReason } from '../center/center-page'
 import type { WithCenterSession } from '../center/center-session'
 import { ordersQuery } from '../collection/queries'

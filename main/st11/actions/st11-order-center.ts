@@ -5,8 +5,14 @@ import { st11DeliveryCompany } from '../../../shared/st11/couriers'
 import { st11Confirmation } from '../../../shared/st11/orders'
 import type { Clock } from '../../base/clock'
 import type { OnPage } from '../../market/center/center-work'
-import type { DeskOf, OrderCenter, OrderDesk, SendingResult } from '../../market/order-center'
-import { type BeforeSending, forLater, sendLines, sendTogether, unseen } from '../../market/sending-lines'
+import type { DeskOf, OrderCenter, OrderDesk, SendingResult } from '../../market/orders/order-center'
+import {
+  type BeforeSending,
+  forLater,
+  sendLines,
+  sendTogether,
+  unseen,
+} from '../../market/orders/sending-lines'
 import type { St11Store } from '../accounts/st11-accounts'
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'

@@ -13,7 +13,7 @@ import {
 import { entryOf } from '../../../shared/stores/per-store'
 import { CodedError } from '../../base/errors'
 import type { MarketSessionApi } from '../../market/market-session'
-import { StoreSetupError } from '../../market/products/registration'
+import { StoreSetupError } from '../../market/products/registration/registration'
 import { APIS, OFFICE } from '../hosts'
 import { parseSt11AddressHtml } from './address-parser'
 import type { St11Center } from './st11-center'

@@ -9,7 +9,7 @@ import { hanaSt11 } from '../../../stand-ins/seed'
 import { standInSt11 } from '../../../stand-ins/st11'
 import { directPage } from '../../../tools/testing/st11-direct'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import { SoldHistories } from '../../market/sold-history'
+import { SoldHistories } from '../../market/orders/sold-history'
 import { OrderRefs } from './order-refs'
 import { St11Orders } from './st11-orders'
 

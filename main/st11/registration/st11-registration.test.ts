@@ -13,8 +13,12 @@ import type { Product } from '../../../stand-ins/st11/products'
 import { st11Setup } from '../../../tools/testing/st11-setup'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
-import { fakePreview, fakeRun, poolWith } from '../../market/products/fake-run'
-import { type RegistrationRun, refusal, StoreSetupError } from '../../market/products/registration'
+import { fakePreview, fakeRun, poolWith } from '../../market/products/registration/fake-run'
+import {
+  type RegistrationRun,
+  refusal,
+  StoreSetupError,
+} from '../../market/products/registration/registration'
 import { MarketLaneTimeoutError } from '../../market/traffic/lane'
 import type { St11Center } from '../center/st11-center'
 import { makeSt11Registration } from './make-registration'

@@ -15,16 +15,16 @@ import { codeOf, messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { hadNoTurn } from '../../market/center/center-slot-lock'
 import type { RegisteredProducts } from '../../market/products/catalog'
-import type { DailyCounts, StoreRests } from '../../market/products/limits'
-import type { Refusals } from '../../market/products/pool-choice'
+import type { DailyCounts, StoreRests } from '../../market/products/registration/limits'
+import type { Refusals } from '../../market/products/registration/pool-choice'
 import {
   type MarketRegistration,
   refusal,
   type RegistrationPreview,
   type RegistrationRun,
   StoreSetupError,
-} from '../../market/products/registration'
-import { ShopRefusals } from '../../market/products/shop-refusals'
+} from '../../market/products/registration/registration'
+import { ShopRefusals } from '../../market/products/registration/shop-refusals'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import { ensureSt11ExcelSendCloseTemplate } from '../center/addresses'
 import type { St11Center } from '../center/st11-center'

@@ -3,14 +3,14 @@ import type { LineReason } from '../../../shared/orders/actions/action-results'
 import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { textOf } from '../../../shared/orders/reading/values'
 import { tossConfirmation, tossDeliveryCompany } from '../../../shared/toss/orders'
-import type { DispatchableRows, SendingResult } from '../../market/order-center'
+import type { DispatchableRows, SendingResult } from '../../market/orders/order-center'
 import {
   type BeforeSending,
   refusedLine,
   sendEach,
   sendLines,
   sendTogether,
-} from '../../market/sending-lines'
+} from '../../market/orders/sending-lines'
 import type { TossPage } from '../center/toss-page'
 import type { TossClaimRecord } from '../collection/toss-orders'
 

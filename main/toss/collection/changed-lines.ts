@@ -12,7 +12,7 @@ import {
   tossOrderLine,
 } from '../../../shared/toss/orders'
 import { assertNever } from '../../base/assert-never'
-import type { ShownAction } from '../../market/order-center'
+import type { ShownAction } from '../../market/orders/order-center'
 import type { TossPage } from '../center/toss-page'
 import { OrderPages } from './order-pages'
 

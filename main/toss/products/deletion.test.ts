@@ -4,7 +4,7 @@ import type { OrderLine } from '../../../shared/orders/order-line'
 import type { Product } from '../../../stand-ins/toss/products/product'
 import { tossSetup, tossStores } from '../../../tools/testing/toss-setup'
 import type { DeletePort, DeleteProductRow, MarketDeletion } from '../../market/products/deletion'
-import type { SoldHistory } from '../../market/sold-history'
+import type { SoldHistory } from '../../market/orders/sold-history'
 import { tossDeletion } from './deletion'
 
 const [, { storeId, toss }] = tossStores

@@ -11,7 +11,7 @@ import type { KovelaApi } from '../../account/kovela-api'
 import { type Clock, withDeadline } from '../../base/clock'
 import { CodedError } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
-import { refusal } from '../../market/products/registration'
+import { refusal } from '../../market/products/registration/registration'
 import type { TossPage } from '../center/toss-page'
 import { isLimited } from './limits'
 

@@ -10,7 +10,7 @@ import { correctCounts, hasCounts } from '../../../shared/toss/registration/opti
 import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
 import type { RegisteredProducts } from '../../market/products/catalog'
-import { productsByIds } from '../../market/products/pool-choice'
+import { productsByIds } from '../../market/products/registration/pool-choice'
 import type { TossPage } from '../center/toss-page'
 import {
   deleteAndConfirm,

@@ -15,7 +15,7 @@ import { buildNoticeItems, type NoticeItem, pickNoticeCode } from '../../../shar
 import { rowsIn } from '../../../shared/toss/template-rules'
 import type { KovelaApi } from '../../account/kovela-api'
 import { CodedError } from '../../base/errors'
-import { refusal } from '../../market/products/registration'
+import { refusal } from '../../market/products/registration/registration'
 import type { TossPage } from '../center/toss-page'
 import { fetchTossTemplate } from '../products/product-requests'
 import type { TossTemplates } from '../templates/toss-templates'

@@ -12,16 +12,16 @@ import { codeOf, messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import { hadNoTurn } from '../../market/center/center-slot-lock'
-import type { Refusals } from '../../market/products/pool-choice'
+import type { Refusals } from '../../market/products/registration/pool-choice'
 import {
   type MarketRegistration,
   refusal,
   type RegistrationOptions,
   type RegistrationPreview,
   type RegistrationRun,
-} from '../../market/products/registration'
-import type { StoreRests } from '../../market/products/limits'
-import { ShopRefusals } from '../../market/products/shop-refusals'
+} from '../../market/products/registration/registration'
+import type { StoreRests } from '../../market/products/registration/limits'
+import { ShopRefusals } from '../../market/products/registration/shop-refusals'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'

@@ -17,7 +17,7 @@ import {
 } from '../../../shared/toss/template-rules'
 import type { TossAddressRow, TossTemplateFormOptions } from '../../../shared/toss/templates'
 import type { Clock } from '../../base/clock'
-import { StoreSetupError } from '../../market/products/registration'
+import { StoreSetupError } from '../../market/products/registration/registration'
 import type { TossCenter } from '../center/toss-center'
 import { Creation } from './creation'
 import {

@@ -1,4 +1,4 @@
-import { OrderActions } from '../../../main/market/order-actions'
+import { OrderActions } from '../../../main/market/orders/order-actions'
 import { SmartstoreOrderCenter } from '../../../main/smartstore/actions/smartstore-order-center'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import { someLine } from '../../../shared/orders/some-line'

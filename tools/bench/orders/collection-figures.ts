@@ -1,5 +1,5 @@
 import { systemClock } from '../../../main/base/clock'
-import { noProductNumbers } from '../../../main/market/market-orders'
+import { noProductNumbers } from '../../../main/market/orders/market-orders'
 import { SmartstoreOrders } from '../../../main/smartstore/collection/store-collection'
 import { stores } from '../../../stand-ins/seed'
 import { centerSetup, collectorStore } from '../../testing/center-setup'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { DAY, HOUR } from '../../shared/base/time'
-import type { OrderLine } from '../../shared/orders/order-line'
-import { someLine } from '../../shared/orders/some-line'
+import { DAY, HOUR } from '../../../shared/base/time'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { someLine } from '../../../shared/orders/some-line'
 import { LastingLines } from './lasting-lines'
 
 const START = 1_800_000_000_000

@@ -1,5 +1,5 @@
-import { HOUR, MINUTE } from '../../../shared/base/time'
-import type { Clock } from '../../base/clock'
+import { HOUR, MINUTE } from '../../../../shared/base/time'
+import type { Clock } from '../../../base/clock'
 
 /** The time from noticing that an account is logged out to its next login. */
 export interface Episode {

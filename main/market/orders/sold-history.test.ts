@@ -2,8 +2,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { DAY } from '../../shared/base/time'
-import { startOfDay } from '../../shared/orders/reading/day-ranges'
+import { DAY } from '../../../shared/base/time'
+import { startOfDay } from '../../../shared/orders/reading/day-ranges'
 import { SoldHistories } from './sold-history'
 
 const START = Date.parse('2026-03-15T12:00:00+09:00')

@@ -1,5 +1,5 @@
-import type { PreparedProduct } from '../../../shared/products/prepared-product'
-import type { RegistrationResult } from '../../../shared/products/registration-record'
+import type { PreparedProduct } from '../../../../shared/products/prepared-product'
+import type { RegistrationResult } from '../../../../shared/products/registration-record'
 import { chooseFromPool, type PoolChoiceDeps } from './pool-choice'
 import type { RegistrationPreview, RegistrationRun } from './registration'
 

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
+import { DAY, HOUR, MINUTE } from '../../../../shared/base/time'
 import { DailyCounts, StoreRests } from './limits'
 
 const START = Date.parse('2026-12-01T23:30:00+09:00')

@@ -1,7 +1,7 @@
-import type { PreparedProduct } from '../../../shared/products/prepared-product'
-import type { LeftOutProduct, RegistrationRequest } from '../../../shared/products/registration-record'
-import type { KovelaApi } from '../../account/kovela-api'
-import type { PreparationRequest, PrepareProducts } from './preparation'
+import type { PreparedProduct } from '../../../../shared/products/prepared-product'
+import type { LeftOutProduct, RegistrationRequest } from '../../../../shared/products/registration-record'
+import type { KovelaApi } from '../../../account/kovela-api'
+import type { PreparationRequest, PrepareProducts } from '../preparation'
 
 const MOST_ROUNDS = 5
 /** Some products of each round can't be registered, so it asks for more. */

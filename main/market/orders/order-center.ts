@@ -1,12 +1,12 @@
-import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { ConfirmResult, LineReason, MarketActions } from '../../shared/orders/actions/action-results'
-import type { DispatchRow } from '../../shared/orders/actions/dispatch'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
+import type { ConfirmResult, LineReason, MarketActions } from '../../../shared/orders/actions/action-results'
+import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import type {
   LineActionId,
   marketActions,
   MarketOrderAction,
-} from '../../shared/orders/actions/market-actions'
-import type { OrderLine } from '../../shared/orders/order-line'
+} from '../../../shared/orders/actions/market-actions'
+import type { OrderLine } from '../../../shared/orders/order-line'
 import type { BeforeSending } from './sending-lines'
 
 /* What a marketplace's own room says about working on orders. `order-actions.ts` does the rest for all of them. */

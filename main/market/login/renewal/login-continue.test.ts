@@ -2,18 +2,20 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { LoginState, LoginStatus } from '../../../shared/market/login'
-import type { KakaoEvent } from '../../../shared/notices/kakao-event'
-import type { LocalNotice } from '../../../shared/notices/notice-record'
-import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../../../shared/orders/snapshot'
-import { fakeClock } from '../../base/fake-clock'
+import { HOUR, MINUTE } from '../../../../shared/base/time'
+import type { LoginState, LoginStatus } from '../../../../shared/market/login'
+import type { KakaoEvent } from '../../../../shared/notices/kakao-event'
+import type { LocalNotice } from '../../../../shared/notices/notice-record'
+import type {
+  OrdersSnapshot,
+  StoreCollection,
+  StoreCollectionState,
+} from '../../../../shared/orders/snapshot'
+import { fakeClock } from '../../../base/fake-clock'
 import { LoginContinue } from './login-continue'
 import { LoginHolds } from './login-holds'
 import { LoginTries } from './login-tries'
-import type { LoginStoreRow } from './login-targets'
-
-const MINUTE = 60_000
-const HOUR = 60 * MINUTE
+import type { LoginStoreRow } from '../login-targets'
 
 const ordersOf = (stores: StoreCollection[]): OrdersSnapshot => ({
   running: false,

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs'
-import { isIntegerBetween, isRecord } from '../../../shared/base/checks'
-import { DAY, koreanDay, MINUTE } from '../../../shared/base/time'
-import type { Clock } from '../../base/clock'
-import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
+import { isIntegerBetween, isRecord } from '../../../../shared/base/checks'
+import { DAY, koreanDay, MINUTE } from '../../../../shared/base/time'
+import type { Clock } from '../../../base/clock'
+import { moveAside, readState, stateFileOf, writeState } from '../../../base/state-file'
 
 /*
  * Marketplaces block accounts that register too much. What was registered and when a store has to rest is kept in small

@@ -1,9 +1,9 @@
-import { LoginStage } from './login-stage'
+import { LoginStage } from '../login-stage'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { fakeClock } from '../../base/fake-clock'
-import { recordedLog } from '../../diagnostics/recorded-log'
+import { fakeClock } from '../../../base/fake-clock'
+import { recordedLog } from '../../../diagnostics/recorded-log'
 import { AutoLoginRun } from './auto-login'
-import { type FakeLoginWindow, fakeLoginWindow } from './fake-login-window'
+import { type FakeLoginWindow, fakeLoginWindow } from '../fake-login-window'
 
 let logged = recordedLog()
 beforeEach(() => {

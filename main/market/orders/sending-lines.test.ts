@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { CodedError } from '../base/errors'
-import { MarketRequestError } from './center/center-answer'
+import { CodedError } from '../../base/errors'
+import { MarketRequestError } from '../center/center-answer'
 import { sendLines, sendTogether } from './sending-lines'
-import { MarketBlockError } from './traffic/market-cooldown'
+import { MarketBlockError } from '../traffic/market-cooldown'
 
 const refused = (status: number) => new MarketRequestError(`HTTP ${status}`, { status, cls: 'upstream' })
 

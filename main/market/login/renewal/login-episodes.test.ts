@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { HOUR } from '../../../shared/base/time'
-import { fakeClock } from '../../base/fake-clock'
+import { HOUR } from '../../../../shared/base/time'
+import { fakeClock } from '../../../base/fake-clock'
 import { LoginEpisodes } from './login-episodes'
 
 test('an account that somebody else logs in to again and again is left to them for some hours each time', async () => {

@@ -1,9 +1,9 @@
-import { isRecord } from '../../shared/base/checks'
-import { DAY } from '../../shared/base/time'
-import { type DayRange, lastYearRanges, startOfDay } from '../../shared/orders/reading/day-ranges'
-import { LOOKBACK_DAYS } from '../../shared/orders/snapshot'
-import type { Clock } from '../base/clock'
-import { moveAside, readState, stateFileOf, writeState } from '../base/state-file'
+import { isRecord } from '../../../shared/base/checks'
+import { DAY } from '../../../shared/base/time'
+import { type DayRange, lastYearRanges, startOfDay } from '../../../shared/orders/reading/day-ranges'
+import { LOOKBACK_DAYS } from '../../../shared/orders/snapshot'
+import type { Clock } from '../../base/clock'
+import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
 
 /**
  * Which of a store's products have ever sold. That a product has not sold is known only while the last collection went

@@ -1,5 +1,5 @@
-import type { IpcResult } from '../../shared/bridge-contract/define'
-import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { IpcResult } from '../../../shared/bridge-contract/define'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type {
   ConfirmResult,
   InvoiceItem,
@@ -7,7 +7,7 @@ import type {
   InvoiceResult,
   LineReason,
   MarketActions,
-} from '../../shared/orders/actions/action-results'
+} from '../../../shared/orders/actions/action-results'
 import {
   DISPATCH_UNCERTAIN,
   dispatchAfterConfirmation,
@@ -15,18 +15,18 @@ import {
   eligibleDispatch,
   neverArriving,
   verifyDispatch,
-} from '../../shared/orders/actions/dispatch'
-import { eligibleLines, type EligibleLines, linesOf } from '../../shared/orders/actions/eligible-lines'
-import type { OrderLine } from '../../shared/orders/order-line'
-import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+} from '../../../shared/orders/actions/dispatch'
+import { eligibleLines, type EligibleLines, linesOf } from '../../../shared/orders/actions/eligible-lines'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import {
   type LineActionId,
   marketActions,
   type MarketOrderAction,
-} from '../../shared/orders/actions/market-actions'
-import type { OtherLines } from '../../shared/orders/actions/line-action'
-import { messageOf, NotImplementedError } from '../base/errors'
-import { centerFailure } from './center/center-deadline'
+} from '../../../shared/orders/actions/market-actions'
+import type { OtherLines } from '../../../shared/orders/actions/line-action'
+import { messageOf, NotImplementedError } from '../../base/errors'
+import { centerFailure } from '../center/center-deadline'
 import type { OrderCenter, OrderDesk, SeenActionId, SendingResult, ShownAction } from './order-center'
 import { type BeforeSending, forLater } from './sending-lines'
 

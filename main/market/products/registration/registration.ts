@@ -4,9 +4,9 @@ import type {
   RegistrationProgress,
   RegistrationRequest,
   RegistrationResult,
-} from '../../../shared/products/registration-record'
-import type { StoreSettingsView } from '../../../shared/stores/store-record'
-import { CodedError } from '../../base/errors'
+} from '../../../../shared/products/registration-record'
+import type { StoreSettingsView } from '../../../../shared/stores/store-record'
+import { CodedError } from '../../../base/errors'
 import type { StoreRests } from './limits'
 import type { ChooseProducts } from './pool-choice'
 

@@ -1,7 +1,7 @@
-import type { CollectorStore } from '../../shared/stores/store-record'
-import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
-import type { StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
-import type { ProductCounts, ProductStatusCounts } from '../../shared/products/keeping/counts'
+import type { CollectorStore } from '../../../shared/stores/store-record'
+import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
+import type { StoreCollection, StoreCollectResult } from '../../../shared/orders/snapshot'
+import type { ProductCounts, ProductStatusCounts } from '../../../shared/products/keeping/counts'
 
 /** The collection that a marketplace's reading is part of. */
 export interface CollectionRun {

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { PreparedProduct } from '../../../shared/products/prepared-product'
-import type { RegistrationResult } from '../../../shared/products/registration-record'
-import { preparedProduct } from '../../../shared/products/testing'
-import type { StoreSettingsView } from '../../../shared/stores/store-record'
+import type { PreparedProduct } from '../../../../shared/products/prepared-product'
+import type { RegistrationResult } from '../../../../shared/products/registration-record'
+import { preparedProduct } from '../../../../shared/products/testing'
+import type { StoreSettingsView } from '../../../../shared/stores/store-record'
 import { chooseFromPool } from './pool-choice'
-import type { PrepareProducts } from './preparation'
+import type { PrepareProducts } from '../preparation'
 
 const store: StoreSettingsView = {
   storeId: 's',

@@ -1,5 +1,5 @@
-import type { Clock } from '../../base/clock'
-import { keepState, type KeptState } from '../../base/state-file'
+import type { Clock } from '../../../base/clock'
+import { keepState, type KeptState } from '../../../base/state-file'
 
 /** The stores that their seller has logged out. They stay so, also after a restart, until a person logs them in. */
 export class LoginHolds {

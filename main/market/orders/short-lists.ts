@@ -1,7 +1,7 @@
-import { MINUTE } from '../../shared/base/time'
-import type { Clock } from '../base/clock'
-import { CodedError } from '../base/errors'
-import { GONE_AFTER } from './roll-call'
+import { MINUTE } from '../../../shared/base/time'
+import type { Clock } from '../../base/clock'
+import { CodedError } from '../../base/errors'
+import { GONE_AFTER } from '../roll-call'
 
 /** Until then the store's orders wait for an empty list. */
 const BELIEVED_AFTER = 30 * MINUTE

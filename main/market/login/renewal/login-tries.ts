@@ -1,6 +1,6 @@
-import { recordOf } from '../../../shared/base/checks'
-import type { Clock } from '../../base/clock'
-import { addMissing, type KeptState, keepState } from '../../base/state-file'
+import { recordOf } from '../../../../shared/base/checks'
+import type { Clock } from '../../../base/clock'
+import { addMissing, type KeptState, keepState } from '../../../base/state-file'
 
 /** Marketplaces lock an account after a few more. The person needs some of those for themselves. */
 const MOST_TRIES = 3
