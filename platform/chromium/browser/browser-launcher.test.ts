@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -12,10 +12,8 @@ beforeEach(() => {
   vi.stubEnv('KOVELA_BROWSER', '')
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
 })
-afterEach(() => {
-  vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-})
+// A browser may still write for a moment after its end. The run removes the folders of all its tests.
+afterEach(() => void vi.unstubAllEnvs())
 
 /** The first browser that is found. It counts its starts. */
 function install(script: string, version = '200.0.0.0') {
