@@ -31,7 +31,7 @@ export function supportDetails() {
       facts.replaceChildren(
         element('h3', '기능별 상세 상태'),
         healthTable(visibleDiagnosticRows(health, Date.now())),
-        element('h3', '계약 자체 점검'),
+        element('h3', '센터 화면 점검'),
         ...(contractChecks.length > 0
           ? contractChecks.map(({ name, ok, status, detail = '' }) => {
               const result = status === 'unknown' ? '확인 불가' : ok ? '정상' : '실패'
