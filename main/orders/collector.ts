@@ -63,6 +63,8 @@ export class OrderCollector {
   /** Callbacks of callers that wait for a store's next result, with its id. */
   readonly #waiting = new Map<(row: StoreCollection | undefined) => void, string>()
   readonly #removedStores = new Set<string>()
+  /** Whose last reading has lacked orders. They are read again as soon as those that failed. */
+  readonly #short = new Set<string>()
   readonly #marketOf = new Map<string, MarketplaceType>()
   /** When single orders were last looked at since their store was read, by store and number. */
   readonly #seen = new Map<string, Map<string, number>>()
@@ -79,7 +81,9 @@ export class OrderCollector {
       startDelay: () => delayIn(STARTUP_DELAY.orders, random),
       collect: (asked, signal) => this.#collect(asked, signal),
       failedStores: () =>
-        this.#board.current.stores.filter(storeCollectionFailed).map(({ storeId }) => storeId),
+        this.#board.current.stores
+          .filter((row) => storeCollectionFailed(row) || this.#short.has(row.storeId))
+          .map(({ storeId }) => storeId),
       show: ({ retryAt, ...state }) => {
         const begins = state.running && !this.#progress.running
         this.#board.publish({
@@ -302,7 +306,7 @@ export class OrderCollector {
       } else if ([...this.#waiting.values()].includes(storeId)) {
         // An order was changed during the reading. Those who wait get another one at once: more changes may follow.
         this.#awaitedStores.add(storeId)
-      }
+      } else this.refreshStoreOrdersLater(storeId)
       this.#publishProgress()
     }
     this.#progress.begin(stores, !asked, clock.now())
@@ -333,7 +337,10 @@ export class OrderCollector {
     await supplier.enrich(listed, results, signal)
     signal.throwIfAborted()
     this.#compareWithOthers(results)
-    for (const result of results) if (isCurrent(result)) this.#accept(result, true)
+    for (const result of results) {
+      if (isCurrent(result)) this.#accept(result, true)
+      else this.#board.supply(result)
+    }
     const now = clock.now()
     const progress = this.#progress.finish(now)
     // A run for stores that are not in the list has read nothing, so the seller must not hear that nothing is to be done.
@@ -371,7 +378,10 @@ export class OrderCollector {
 
   #accept(result: StoreCollectResult, isSupplied: boolean) {
     this.#board.accept(result, isSupplied)
-    this.#seen.delete(result.store.storeId)
+    const { storeId } = result.store
+    this.#seen.delete(storeId)
+    if (result.missing?.length) this.#short.add(storeId)
+    else this.#short.delete(storeId)
     this.#tellWaiting(result.store)
   }
 
