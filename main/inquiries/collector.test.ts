@@ -346,7 +346,7 @@ test('an inquiry that is gone from the center is no longer in doubt', async () =
 test.each<[name: string, key: string, text: string, code: string, message: string]>([
   ['a long answer', 'a', 'ㄱ'.repeat(1001), 'INQUIRY_ANSWER', '1~1000자'],
   ['a long chat answer', 'toss:s1:1', 'ㄱ'.repeat(501), 'INQUIRY_ANSWER', '1~500자'],
-  ['an unknown inquiry', 'z', '네', 'INQUIRY_ANSWER', '로그인 상태'],
+  ['an unknown inquiry', 'z', '네', 'INQUIRY_ANSWER', '잠시 후 다시'],
 ])('%s is refused, and nothing is sent', async (_name, key, text, code, message) => {
   collector.start()
   await collector.refreshInquiries()
