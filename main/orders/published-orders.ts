@@ -6,7 +6,7 @@ import { shownLines } from '../../shared/orders/shown-orders'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 
 /** So many lines make a message of some megabytes, which holds up nobody. */
-export const LINES_AT_ONCE = 3000
+export const LINES_AT_ONCE = 1500
 
 interface PublishedOrdersDeps {
   current: () => OrdersSnapshot
@@ -54,7 +54,7 @@ export class PublishedOrders {
     // What is told from now on builds on this.
     this.tell()
     const { number, snapshot, lines } = this.#told
-    if (lines.length <= LINES_AT_ONCE) return { ...snapshot, number }
+    if (lines.length <= 2 * LINES_AT_ONCE) return { ...snapshot, number }
     this.#read = this.#told
     const { orders, earlier = [] } = snapshot
     const following = { orders: orders.length, earlier: earlier.length, size: LINES_AT_ONCE }

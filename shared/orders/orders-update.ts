@@ -37,14 +37,21 @@ export async function wholeOrders(
     if (following === undefined) return state
     const lines: OrderLine[] = []
     const all = following.orders + following.earlier
-    while (lines.length < all) {
-      // While one is read here, the next ones are written there.
-      const places = Array.from({ length: AHEAD }, (_, index) => lines.length + index * following.size)
-      const parts = await Promise.all(
-        places.filter((place) => place < all).map((place) => getMore(number, place)),
-      )
-      if (parts.some(({ length }) => length === 0)) break
-      for (const part of parts) lines.push(...part)
+    /** While one part is read here, the next ones are written there. */
+    const asked: Promise<readonly OrderLine[]>[] = []
+    let place = 0
+    const ask = () => {
+      if (place >= all) return
+      const part = getMore(number, place)
+      // Whoever waits for the part hears of the failure, or has heard of an earlier one.
+      part.catch(() => {})
+      asked.push(part)
+      place += following.size
+    }
+    for (let part = 0; part < AHEAD; part++) ask()
+    for (let part = await asked.shift(); part?.length; part = await asked.shift()) {
+      ask()
+      lines.push(...part)
     }
     if (lines.length < all) continue
     return { ...state, orders: lines.slice(0, following.orders), earlier: lines.slice(following.orders) }
