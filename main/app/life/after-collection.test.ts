@@ -64,3 +64,23 @@ test('an update waits for the automations, also when one of them fails', async (
   await automations.run()
   expect([...running, automations.isRunning()]).toEqual([true, false])
 })
+
+test('what was collected while an automation was at work is not left for an hour', async () => {
+  const automations = new AfterCollection({ automationOwner: () => true, heartbeat: async () => {} })
+  const failure = { operation: 'auto-invoice', code: 'AUTO_INVOICE_FAILED', message: '' }
+  let [collected, isAtWork] = [1, false]
+  const seen: number[] = []
+  const run = async () => {
+    if (isAtWork) return
+    isAtWork = true
+    seen.push(collected)
+    await new Promise(setImmediate)
+    isAtWork = false
+  }
+  automations.add({ failure, run })
+  const first = automations.run()
+  await Promise.resolve()
+  collected = 2
+  await Promise.all([first, automations.run()])
+  expect(seen).toEqual([1, 2])
+})

@@ -34,14 +34,19 @@ export class AfterCollection {
   /** An automation has not got through its work: all run once more, as soon as the others have had their turn. */
   readonly again = () => void (this.#isWanted = true)
 
-  /** Never rejects. A failed automation does not keep the next one from running. */
+  /**
+   * Never rejects. A failed automation does not keep the next one from running. One that is at work already doesn't see what
+   * a later collection has found, so all run once more when the last run has ended.
+   */
   readonly run = async () => {
+    if (this.#runs > 0) this.#isWanted = true
     this.#runs++
     try {
-      do {
+      await this.#runAll()
+      while (this.#isWanted && this.#runs === 1) {
         this.#isWanted = false
         await this.#runAll()
-      } while (this.#isWanted)
+      }
     } finally {
       this.#runs--
     }
