@@ -32,7 +32,7 @@ export function appPageScript(door: string, bridge: string, largestMessage: numb
   })
   const unpack = async (packed) => {
     const bytes = Uint8Array.from(atob(packed), (letter) => letter.charCodeAt(0))
-    const stream = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('gzip'))
+    const stream = new Response(bytes).body.pipeThrough(new DecompressionStream('gzip'))
     return new Response(stream).text()
   }
   const receive = (text, isPacked = false) => {

@@ -1,8 +1,8 @@
 import { promisify } from 'node:util'
-import { gzip, type ZlibOptions } from 'node:zlib'
+import { gzip } from 'node:zlib'
 import type { CDPSession } from 'puppeteer-core'
 
-const pack = promisify<string, ZlibOptions, Buffer>(gzip)
+const pack = promisify<string, Buffer>(gzip)
 
 /** In characters. Smaller messages are not worth a second command. */
 const LARGE = 50_000
@@ -23,7 +23,9 @@ export class PageReceiver {
       void this.#call('function (text) { this(text) }', { value: text })
       return
     }
-    const last = (this.#last ?? Promise.resolve()).then(() => this.#sendHeld(text))
+    // It is packed while the one before is on its way.
+    const packed = pack(text)
+    const last = (this.#last ?? Promise.resolve()).then(async () => this.#sendHeld(await packed))
     this.#last = last
     void last.finally(() => {
       if (this.#last === last) this.#last = undefined
@@ -35,10 +37,9 @@ export class PageReceiver {
    * what a command says, and keeps the texts of whole scripts for a long time: a busy shop's orders would fill gigabytes.
    * It keeps none that are meant to be typed at its console, as `replMode` says.
    */
-  async #sendHeld(text: string): Promise<void> {
+  async #sendHeld(packed: Buffer): Promise<void> {
     const { session, contextId } = this
     try {
-      const packed = await pack(text, { level: 1 })
       const { result } = await session.send(
         'Runtime.evaluate',
         {
