@@ -79,3 +79,31 @@ export function buyFor(
     ordererNote: sold.memo ?? '',
   })
 }
+
+/** The seller has bought so many things in the last two weeks, for orders that nobody asks about. */
+export function buyForOthers(warehouse: Warehouse, { userName }: OwnerclanLogin, count: number, now: number) {
+  const account = warehouse.account(userName)
+  const { balance } = account
+  const items = [...warehouse.items.values()].filter(({ options }) => options.length === 0)
+  for (let index = 0; index < count; index++) {
+    const number = `sold-${index}`
+    account.balance = Infinity
+    const bought = warehouse.buy(account, {
+      recipient: {
+        name: number,
+        phoneNumber: `010-${1000 + (index % 9000)}-${1000 + (index % 8999)}`,
+        destinationAddress: { addr1: '서울시 중구', addr2: '1', postalCode: '04524' },
+      },
+      sender: { name: '하나생활마켓', phoneNumber: '02-000-0000' },
+      products: [{ itemKey: items[index % items.length]?.key ?? '', quantity: 1, optionAttributes: [] }],
+      note: number,
+      sellerNote: number,
+      ordererNote: '',
+    })
+    for (const purchase of bought) {
+      purchase.createdAt = now - 14 * DAY + Math.round(((index + 1) * 14 * DAY) / (count + 1))
+      warehouse.advance(purchase, 'shipped')
+    }
+  }
+  account.balance = balance
+}

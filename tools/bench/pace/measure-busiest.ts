@@ -1,4 +1,6 @@
-import { DAY, HOUR, MINUTE, SECOND } from '../../../shared/base/time'
+import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
+import { buyForOthers } from '../../../stand-ins/bought-goods'
+import { hanaOwnerclan } from '../../../stand-ins/seed'
 import type { LoggedCall } from '../../../stand-ins/server'
 import { buy } from '../../month/events/buyers'
 import { listingsOf } from '../../month/listings'
@@ -62,31 +64,7 @@ export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
 }
 
 /** What the stores have sold in a month, and bought for it in the last two weeks. */
-function fillTwoWeeks({ shops, warehouse, time, dice }: World) {
+function fillTwoWeeks({ shops, warehouse, time }: World) {
   for (const { orders, accountId } of shops) orders.addMonth(accountId, ORDERS_OF_A_STORE, time.now())
-  const [account] = warehouse.accounts
-  const items = [...warehouse.items.values()].filter(({ options }) => options.length === 0)
-  if (account === undefined) throw new Error('Nobody buys')
-  const balance = 1_000_000_000_000
-  account.balance = balance
-  const count = 14 * ORDERS_A_DAY
-  for (let index = 0; index < count; index++) {
-    const number = `sold-${index}`
-    const bought = warehouse.buy(account, {
-      recipient: {
-        name: number,
-        phoneNumber: `010-${1000 + (index % 9000)}-${1000 + (index % 8999)}`,
-        destinationAddress: { addr1: '서울시 중구', addr2: '1', postalCode: '04524' },
-      },
-      sender: { name: '하나생활마켓', phoneNumber: '02-000-0000' },
-      products: [{ itemKey: dice.pick(items).key, quantity: 1, optionAttributes: [] }],
-      note: number,
-      sellerNote: number,
-      ordererNote: '',
-    })
-    for (const purchase of bought) {
-      purchase.createdAt = time.now() - 14 * DAY + Math.round(((index + 1) * (14 * DAY - MINUTE)) / count)
-      warehouse.advance(purchase, 'shipped')
-    }
-  }
+  buyForOthers(warehouse, hanaOwnerclan, 14 * ORDERS_A_DAY, time.now())
 }
