@@ -289,10 +289,17 @@ scene(
       await collect()
       const bought = supplier.boughtFor(order)
       expect(bought, market).toHaveLength(1)
+      const refresh = async () => {
+        await seller.orders.refresh()
+        await pass(3 * MINUTE)
+      }
+      // Newer purchases are listed each time, and this one is not among them any more.
+      await pass(10 * MINUTE)
+      shop(market).order()
+      await refresh()
       // At the supplier's own site, minutes after its list was read.
       for (const purchase of bought) world.warehouse.advance(purchase, 'cancelled')
-      await seller.orders.refresh()
-      await pass(3 * MINUTE)
+      await refresh()
       await buys(order)
       expect(supplier.boughtFor(order), market).toHaveLength(1)
     }
