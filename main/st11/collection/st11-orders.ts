@@ -85,8 +85,7 @@ export class St11Orders implements OrderSource<Page> {
   async look(page: Page, lines: readonly OrderLine[]): Promise<OrdersLook | undefined> {
     const [first] = lines
     const now = this.deps.clock.now()
-    const ordered = lines.map(({ orderedAt }) => orderedAt)
-    const ranges = rangesToLook(ordered, now)
+    const ranges = rangesToLook(lines, now)
     if (first === undefined || ranges === undefined) return undefined
     const { range, since } = ranges
     const wanted = new Set(lines.map(({ orderNo }) => orderNo))

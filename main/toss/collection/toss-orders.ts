@@ -166,8 +166,7 @@ export class TossOrders implements OrderSource<TossPage> {
   async look(page: TossPage, lines: readonly OrderLine[]): Promise<OrdersLook | undefined> {
     const [first] = lines
     const now = this.deps.clock.now()
-    const ordered = lines.map(({ orderedAt }) => orderedAt)
-    const ranges = rangesToLook(ordered, now)
+    const ranges = rangesToLook(lines, now)
     if (first === undefined || ranges === undefined) return undefined
     const { range, since } = ranges
     const wanted = new Set(lines.map(({ orderNo }) => orderNo))

@@ -33,7 +33,8 @@ export function rangeAround(times: readonly number[], now: number): DayRange | u
 }
 
 /** `range`: the days of these orders. `since`: all days since then, in which their buyers may have changed their mind. */
-export function rangesToLook(times: readonly number[], now: number) {
+export function rangesToLook(orders: readonly { orderedAt: number }[], now: number) {
+  const times = orders.map(({ orderedAt }) => orderedAt)
   const [range, since] = [rangeAround(times, now), rangeAround([...times, now], now)]
   return range && since && { range, since }
 }
