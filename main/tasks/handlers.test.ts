@@ -165,8 +165,8 @@ test.each<Case>([
     type: 'option.changed',
     payload: oc(100),
     products: [{}, {}],
-    next: { sync: [{ ...unchanged, blocked: '옵션 구성이 바뀌었습니다' }, refusal()] },
-    changes: ['sync a 1 100', 'zeroStock a 1', 'sync a 2 100', 'suspend a 2'],
+    next: { sync: [{ ...unchanged, blocked: '옵션 구성이 바뀌었습니다' }, refusal()], pause: [refusal()] },
+    changes: ['sync a 1 100', 'zeroStock a 1', 'sync a 2 100', 'pause a 2', 'suspend a 2'],
     state: 'manual',
     result: [
       '의자 옵션 구성이 바뀌었습니다 — 판매를 멈추었습니다(재고 0). 센터에서 확인하세요',
@@ -257,6 +257,7 @@ test.each<Case>([
 test('a refusal is reported with its evidence, and a sale that could not be stopped is a failure', async () => {
   const { registry, book, next } = openTasks({ products: [{ storeId: 'a' }] })
   next.sync = [refusal(), refusal(), refusal()]
+  next.pause = [refusal(), refusal(), refusal()]
   next.suspend = [new Error('HTTP 502'), lostLogin()]
   await registry.dispatchMany([notice('n', { type: 'product.price' }, oc(100))])
   const both = `자동 처리 실패: 센터가 저장을 거절했고(${REASON}) 판매중지도 하지 못했습니다: HTTP 502`
@@ -278,7 +279,7 @@ test.each([
   await registry.dispatchMany([notice('n', { type: 'product.price' }, oc(100))])
   let stopped: number | undefined
   for (let minutes = 0; minutes < 240; minutes += 5) {
-    if (changes().includes('suspend a 1')) stopped ??= minutes
+    if (changes().includes('pause a 1')) stopped ??= minutes
     await clock.advance(5 * MINUTE)
     await registry.retry()
   }
@@ -303,7 +304,7 @@ test('what is sold out is stopped where the center breaks down over it again and
 })
 
 test.each([
-  ['what should cost more is stopped', CodedError, ['suspend a 1']],
+  ['what should cost more is stopped', CodedError, ['pause a 1']],
   ['what should cost less stays on sale', HarmlessFailureError, []],
 ])('%s where the center breaks down over it again and again', async (_, Failure, stopped) => {
   const { registry, clock, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
@@ -313,7 +314,7 @@ test.each([
     await clock.advance(HOUR / 4)
     await registry.retry()
   }
-  expect(changes().filter((one) => one.startsWith('suspend'))).toEqual(stopped)
+  expect(changes().filter((one) => /^(?:pause|suspend)/.test(one))).toEqual(stopped)
 })
 
 test('while the center saves nothing at all, no product is stopped', async () => {
@@ -335,7 +336,7 @@ test('while the center saves nothing at all, no product is stopped', async () =>
   }
   const done = changes()
   expect(done).toEqual(expect.arrayContaining(['zeroStock a 5', 'zeroOptions a 1']))
-  expect(done.filter((one) => one.startsWith('suspend'))).toEqual([])
+  expect(done.filter((one) => /^(?:pause|suspend)/.test(one))).toEqual([])
 })
 
 test('what cannot be deleted now goes off sale at once, and is deleted by the next try', async () => {

@@ -47,6 +47,7 @@ test('an old notice that is tried again undoes nothing newer', async () => {
   await registry.retry()
   await registry.retry()
   next.sync = [refusal()]
+  next.pause = [refusal()]
   await registry.dispatchMany([price('new', START - 5, 300)])
   changes()
   await registry.retry(['old'])
@@ -169,6 +170,7 @@ test('a notice is not carried out when a newer one arrives before its turn', asy
 test('an older to-do is closed when a newer notice has settled it, but not one whose sale was stopped', async () => {
   const { registry, book, next } = openTasks({ products: [{ storeId: 'a' }] })
   next.sync = [{ ...unchanged, blocked: '옵션 구성이 바뀌었습니다' }, refusal()]
+  next.pause = [refusal()]
   await registry.dispatchMany([price('blocked', START - 9, 100)])
   await registry.dispatchMany([price('stopped', START - 8, 200)])
   next.sync = [unchanged]

@@ -49,7 +49,7 @@ test('a full disk neither stops what waits nor keeps its result from the seller,
   next.sync = [refusal()]
   const before = saves()
   await registry.retry()
-  expect([changes(), saves() - before]).toEqual([['sync a 1 100', 'suspend a 1'], 1])
+  expect([changes(), saves() - before]).toEqual([['sync a 1 100', 'pause a 1'], 1])
   await expect(registry.dispatchMany([notice('new', {}, { itemKey: 'WAAAAAA' })])).rejects.toThrow()
 })
 

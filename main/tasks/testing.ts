@@ -150,6 +150,7 @@ export function openTasks({
       }))
     },
     obstacle: (storeId, task) => state.obstacle(storeId, task),
+    pause: async (storeId, id) => play('pause', `${storeId} ${id}`, () => setStatus(id, 'OUTOFSTOCK')),
     suspend: async (storeId, id) => play('suspend', `${storeId} ${id}`, () => setStatus(id, 'SUSPENSION')),
     editPage: (id = '') => `https://center.example/${id}`,
   }

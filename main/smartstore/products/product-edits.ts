@@ -62,6 +62,8 @@ export class SmartstoreProductEdits implements ProductEdits {
     return this.sessions.edit(storeId, 'zero-stock', (products) => zeroStock(products, storeId, id))
   }
 
+  readonly pause = (storeId: string, id: string) => this.zeroStock(storeId, id)
+
   suspend(storeId: string, id: string): Promise<void> {
     return this.sessions.edit(storeId, 'zero-stock', async (products) => {
       const { message, form } = await products.stopSale(id)

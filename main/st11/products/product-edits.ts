@@ -73,6 +73,8 @@ export class St11ProductEdits implements ProductEdits {
     })
   }
 
+  readonly pause = (storeId: string, id: string) => this.zeroStock(storeId, id)
+
   readonly suspend = (storeId: string, id: string): Promise<void> =>
     this.deps.center.work(storeId, { label: '상품 판매중지', priority: 'product' }, (page) =>
       stopSale(page, id),
