@@ -140,7 +140,9 @@ async function syncProduct(
     return { forPerson: `${reason} — ${SUSPENDED_FOLLOW_UP}` }
   }
   const { blocked, unmatched } = written.value
-  if (blocked !== undefined) {
+  if (blocked === undefined) center.offSale.forget(storeId, itemKey)
+  else {
+    center.offSale.note(storeId, itemKey)
     const stopped = await writeOrSuspend(center, target, () => center.zeroStock(storeId, id))
     const how = stopped.ok
       ? '판매를 멈추었습니다(재고 0)'

@@ -10,6 +10,7 @@ import type { RegisteredProducts } from '../market/products/catalog'
 import type { LastChecks } from '../market/products/deletion'
 import { findProducts } from '../market/products/find-products'
 import type { MarketProducts } from '../market/products/market-products'
+import type { OffSaleProducts } from './off-sale-products'
 
 const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
 
@@ -17,6 +18,7 @@ interface TaskCenterDeps {
   productOperations: ProductOperations
   markets: Readonly<Record<MarketplaceType, Pick<MarketProducts, 'edits' | 'deletion'>>>
   catalog: Pick<RegisteredProducts, 'lookup'>
+  offSale: Pick<OffSaleProducts, 'note' | 'forget'>
   /** The marketplace of a store, also of one that is not listed any more. */
   storeMarkets: (storeId: string) => MarketplaceType
   /** Also true between two batches of a deletion. */
@@ -34,7 +36,12 @@ interface TaskCenterDeps {
  * store; what comes meanwhile is refused and tried again.
  */
 export class TaskCenter {
-  constructor(private readonly deps: TaskCenterDeps) {}
+  /** Knows which products must not be on sale. */
+  readonly offSale: TaskCenterDeps['offSale']
+
+  constructor(private readonly deps: TaskCenterDeps) {
+    this.offSale = deps.offSale
+  }
 
   /** What the marketplace has against this to-do in the store. */
   obstacle(storeId: string, task: AskedTask): TaskObstacle | undefined {
