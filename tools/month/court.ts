@@ -1,3 +1,4 @@
+import type { MarketArea } from '../../shared/market/marketplace'
 import type { Finding } from './judges/finding'
 
 /** Hears what the judges have found. A fault counts when it lasts, and is named once. */
@@ -12,11 +13,12 @@ export class Court {
     return this.#named.size
   }
 
-  /** `findings`: all of this moment. `wellMs`: for how long all has been well until now. */
-  hear(findings: Iterable<Finding>, wellMs: number) {
+  /** `findings`: all of this moment. `wellMsAt`: for how long all has been well until now, at a marketplace or everywhere. */
+  hear(findings: Iterable<Finding>, wellMsAt: (market?: MarketArea) => number) {
     const seen = new Set<string>()
     for (const finding of findings) {
-      const { text, patienceMs } = finding
+      const { text, patienceMs, market } = finding
+      const wellMs = wellMsAt(market)
       seen.add(text)
       const since = this.#since.get(text) ?? wellMs
       this.#since.set(text, since)

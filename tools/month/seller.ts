@@ -1,4 +1,5 @@
 import { DAY, MINUTE } from '../../shared/base/time'
+import type { MarketArea } from '../../shared/market/marketplace'
 import { doriNaver, hanaNaver, hanaSt11, hanaToss, seller, stores } from '../../stand-ins/seed'
 import { CENTER as SMARTSTORE } from '../../stand-ins/smartstore/hosts'
 import { OFFICE } from '../../stand-ins/st11/hosts'
@@ -35,6 +36,8 @@ export class Seller {
   servedSince = Infinity
   /** Somebody else is signed in, or was the last. */
   hasLent = false
+  /** Until somebody is there again, nobody logs in to this marketplace. */
+  neglects: MarketArea | undefined
   #isOpening = false
   /** Ends the next try to sign in. */
   #stopTrying = () => {}
@@ -229,7 +232,10 @@ export class Seller {
   async logInWhereAsked() {
     if (!this.isAtWork) return
     const { cards } = (await this.does('login:alerts')) ?? {}
+    const isNeglected = (storeId: string) =>
+      this.world.shops.some((shop) => shop.storeId === storeId && shop.market === this.neglects)
     for (const { kind, storeId } of cards ?? []) {
+      if (isNeglected(storeId)) continue
       if (kind === 'logged-out' || kind === 'two-factor' || kind === 'wrong-password')
         await this.does('smartstore:login', storeId)
     }

@@ -1,8 +1,27 @@
 import { HOUR } from '../../../shared/base/time'
+import type { LoggedCall } from '../../../stand-ins/server'
+import type { Finding } from '../judges/finding'
+import type { News } from '../news'
+import type { Seller } from '../seller'
+import type { Wellness } from '../wellness'
 import type { World } from '../world'
 
 /** Has something happen at a time of this day, in milliseconds after its start at seven in the morning. */
 export type Plan = (at: number, happen: () => unknown) => void
+
+/** What rare events need. */
+export interface Life {
+  world: World
+  seller: Seller
+  wellness: Wellness
+  news: News
+  /** From 1. The first one is a Monday. */
+  day: number
+  /** Hears what another computer of the seller asks for. */
+  arrived: (call: LoggedCall) => void
+  /** Complains at once. */
+  name: (finding: Finding) => void
+}
 
 /** People do things until midnight, and a few at night. */
 export const anyTime = ({ dice }: World) =>

@@ -1,16 +1,8 @@
 import { HOUR, MINUTE } from '../../../shared/base/time'
 import type { Failure, Site } from '../../../stand-ins/server'
 import { requestsOf } from '../requests'
-import type { Seller } from '../seller'
-import type { Wellness } from '../wellness'
 import type { World } from '../world'
-import type { Plan } from './plan'
-
-interface Life {
-  world: World
-  seller: Seller
-  wellness: Wellness
-}
+import type { Life, Plan } from './plan'
 
 /** By day the application works, and people see what it does. */
 const byDay = ({ dice }: World) => dice.whole(2, 14) * HOUR + dice.whole(0, 59) * MINUTE
@@ -108,7 +100,7 @@ function failing(
 ) {
   const market = world.dice.pick(['smartstore', 'toss', 'st11'] as const)
   plan(byDay(world), () => {
-    const over = wellness.trouble(`${market} ${what}`)
+    const over = wellness.trouble(`${market} ${what}`, { market })
     const ends = requestsOf(world)[market][asked].map(([site, route]) => site.fail(route, failure))
     world.time.after(lasts, () => {
       for (const end of ends) end()

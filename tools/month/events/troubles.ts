@@ -1,5 +1,5 @@
 import { HOUR, MINUTE } from '../../../shared/base/time'
-import { doriNaver, hanaNaver, hanaSt11, hanaToss } from '../../../stand-ins/seed'
+import type { MarketArea } from '../../../shared/market/marketplace'
 import type { Failure, Site } from '../../../stand-ins/server'
 import { fillDisk } from '../full-disk'
 import type { DutyJudge } from '../judges/duty'
@@ -8,6 +8,7 @@ import { judgePrivacy } from '../judges/privacy'
 import type { Seller } from '../seller'
 import type { Wellness } from '../wellness'
 import type { World } from '../world'
+import { loginsOf } from './logins'
 import type { Plan } from './plan'
 
 interface Life {
@@ -22,6 +23,8 @@ interface Life {
 /** Something that goes wrong. `begin` returns what ends it. */
 interface Trouble {
   name: string
+  /** Where it holds up work, if not everywhere. */
+  market?: MarketArea | undefined
   /** In minutes. */
   lasts: readonly [least: number, most: number]
   begin: () => (() => unknown) | Promise<() => unknown>
@@ -49,8 +52,8 @@ export function planTroubles(plan: Plan, life: Life) {
   planNight(plan, life)
 }
 
-async function happen({ world, wellness }: Life, { name, lasts, begin }: Trouble) {
-  const over = wellness.trouble(name)
+async function happen({ world, wellness }: Life, { name, market, lasts, begin }: Trouble) {
+  const over = wellness.trouble(name, { market })
   const end = await begin()
   world.time.after(world.dice.whole(...lasts) * MINUTE, async () => {
     await end()
@@ -61,29 +64,22 @@ async function happen({ world, wellness }: Life, { name, lasts, begin }: Trouble
 function troublesOf({ world, seller, duty, name }: Life): Trouble[] {
   const { dice, time, ownerclan, backend, smartstore, toss, st11, warehouse } = world
   const { computer } = seller
-  const services: [name: string, site: Site<any>][] = [
+  const services: [name: string, site: Site<any>, market?: MarketArea][] = [
     ['the supplier', ownerclan.api],
     ['the backend', backend.site],
-    ['SmartStore', smartstore.center],
-    ['Toss', toss.api],
-    ['11번가', st11.office],
+    ['SmartStore', smartstore.center, 'smartstore'],
+    ['Toss', toss.api, 'toss'],
+    ['11번가', st11.office, 'st11'],
   ]
-  const [service, site] = dice.pick(services)
+  const [service, site, market] = dice.pick(services)
   const [fault, failure] = dice.pick(failures)
   const failing: Trouble = {
     name: `${service} ${fault}`,
+    market,
     lasts: [2, 90],
     begin: () => site.fail('* /*', failure),
   }
-  const lostLogins: [name: string, logOut: () => unknown][] = [
-    ...[hanaNaver, doriNaver].map(({ naverId }): [string, () => unknown] => [
-      naverId,
-      () => smartstore.center.events.get('login-ends')?.run({ naverId }),
-    ]),
-    [hanaToss.email, () => toss.logOut(hanaToss.email)],
-    [hanaSt11.loginId, () => st11.sessions.logOut(st11.account(hanaSt11.loginId))],
-  ]
-  const [account, logOut] = dice.pick(lostLogins)
+  const login = dice.pick(loginsOf(world))
   return [
     failing,
     failing,
@@ -144,11 +140,12 @@ function troublesOf({ world, seller, duty, name }: Life): Trouble[] {
       },
     },
     {
-      name: `the login of ${account} is lost`,
+      name: `the login of ${login.name} is lost`,
+      market: login.market,
       // While little happens, the application notices it an hour later, and the seller logs in where it asks for that.
       lasts: [70, 180],
       begin() {
-        logOut()
+        login.end()
         return async () => {
           // Somebody else may be using the computer.
           await seller.untilAtWork()

@@ -1,3 +1,5 @@
+import type { MarketArea } from '../../../shared/market/marketplace'
+
 /** Something that must not be. */
 export interface Finding {
   judge: string
@@ -5,6 +7,8 @@ export interface Finding {
   text: string
   /** How long it may be so while all is well. */
   patienceMs: number
+  /** Troubles at the other marketplaces are no excuse for it. */
+  market?: MarketArea
   /** Lines of the history with one of these words show how it came about. */
   words: readonly string[]
 }

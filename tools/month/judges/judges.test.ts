@@ -8,6 +8,7 @@ import { SimulatedTime } from '../../simulated/time'
 import { Court } from '../court'
 import { openWorld, type World } from '../world'
 import { DutyJudge } from './duty'
+import { judgeBalance } from './balance'
 import type { Finding } from './finding'
 import { judgeOptions } from './options'
 import { judgeOrders } from './orders'
@@ -17,7 +18,7 @@ import { judgePurchases } from './purchases'
 import { judgeQuestions } from './questions'
 import { RequestJudge } from './requests'
 
-const [living] = stores
+const [living, , doriStore] = stores
 let world: World
 let order: Order
 beforeEach(() => {
@@ -87,6 +88,29 @@ test.each<[string, () => unknown, string[]]>([
   buy()
   change()
   const found = texts(judgePurchases(world, since)).map((text) => text.replace(/: OC.*/, ''))
+  expect(found).toEqual(expected)
+})
+
+test.each<[string, () => unknown, string[]]>([
+  ['for an open order', () => buy(), []],
+  ['that came back', () => buy().forEach((one) => world.warehouse.advance(one, 'cancelled')), []],
+  [
+    'for what the buyer has cancelled',
+    () => (buy(), (order.status = 'CANCELED')),
+    ['the supplier keeps too much money for goods that no buyer has got'],
+  ],
+  ['twice', () => (buy(), buy()), ['the supplier keeps too much money for goods that no buyer has got']],
+  [
+    'from the account of another store',
+    () => buyFor(world.warehouse, doriStore, order.purchase, [order], order.purchase.orderNo),
+    [`was paid from the account of another store`],
+  ],
+])('money that was paid %s', (_, pay, expected) => {
+  const item = world.warehouse.itemFor(order.goods)
+  if (item) item.price = 1_000_000
+  const since = Date.now()
+  pay()
+  const found = texts(judgeBalance(world, since)).map((text) => text.replace(/^OC\d+ for \d+ /, ''))
   expect(found).toEqual(expected)
 })
 
@@ -197,13 +221,13 @@ test('a fault is named once, when it has lasted while all was well', () => {
   const named: string[] = []
   const court = new Court(({ text }) => named.push(text))
   const fault: Finding = { judge: 'orders', text: 'late', patienceMs: 10, words: [] }
-  court.hear([fault], 0)
-  court.hear([fault], 9)
-  court.hear([], 10)
-  court.hear([fault], 11)
-  court.hear([fault], 20)
+  court.hear([fault], () => 0)
+  court.hear([fault], () => 9)
+  court.hear([], () => 10)
+  court.hear([fault], () => 11)
+  court.hear([fault], () => 20)
   expect(named).toEqual([])
-  court.hear([fault], 21)
-  court.hear([fault], 40)
+  court.hear([fault], () => 21)
+  court.hear([fault], () => 40)
   expect(named).toEqual(['late'])
 })

@@ -37,6 +37,7 @@ function* faultsOf(shop: Shop, code: string, choices: readonly Choice[], item: I
     judge: 'options',
     text: `${shop.title}: ${text} of ${code}`,
     patienceMs,
+    market: shop.market,
     words: [item.key],
   })
   const nameOf = ({ optionAttributes }: Item['options'][number]) =>

@@ -25,7 +25,7 @@ export function* judgeOrders(
     world.warehouse.purchases,
     (purchase) => world.orderNos.get(purchase) ?? purchase.sellerNote,
   )
-  for (const { orders, accountId } of world.shops) {
+  for (const { orders, accountId, market } of world.shops) {
     const recent = orders.of(accountId).filter(({ purchase }) => purchase.orderedAt >= since)
     for (const [orderNo, lines] of groupBy(recent, ({ purchase }) => purchase.orderNo)) {
       const one = {
@@ -39,6 +39,7 @@ export function* judgeOrders(
           judge: 'orders',
           text: `${text}: ${orderNo}`,
           patienceMs,
+          market,
           words: [orderNo, line.productOrderNo],
         }
       }

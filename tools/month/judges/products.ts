@@ -116,12 +116,14 @@ const fault = (shop: Shop, text: string, patienceMs: number, words: readonly str
   judge: 'products',
   text: `${shop.title}: ${text}`,
   patienceMs,
+  market: shop.market,
   words,
 })
 
 function* faultsOf(shop: Shop, listings: readonly Listing[]): Generator<Finding> {
   for (const [code, alike] of groupBy(listings, (one) => one.code)) {
-    if (alike.length > 1) yield fault(shop, `sells ${code} ${alike.length} times`, 0, [code])
+    // New products are not listed at once. When two computers register the same, the later one goes as soon as it is.
+    if (alike.length > 1) yield fault(shop, `sells ${code} ${alike.length} times`, 2 * HOUR, [code])
   }
   for (const { code, state, price, isIncomplete, item } of listings) {
     if (item === undefined) continue

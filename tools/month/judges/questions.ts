@@ -1,4 +1,5 @@
 import { HOUR } from '../../../shared/base/time'
+import type { MarketArea } from '../../../shared/market/marketplace'
 import type { World } from '../world'
 import type { Finding } from './finding'
 
@@ -11,7 +12,7 @@ export function* judgeQuestions({ shops, smartstore, toss }: World): Generator<F
           if (answers.length > 1) yield answeredTwice(title, String(id))
         }
         for (const { id } of smartstore.questions.of(accountId, kind, false))
-          yield unanswered(title, String(id))
+          yield unanswered(title, String(id), market)
       }
     } else if (market === 'toss') {
       for (const { roomId, messages, isClosedSession } of toss.chats.of(accountId)) {
@@ -19,7 +20,7 @@ export function* judgeQuestions({ shops, smartstore, toss }: World): Generator<F
           .slice(messages.findLastIndex(isOfBuyer) + 1)
           .filter(({ type }) => type === 'TEXT')
         if (second) yield answeredTwice(title, String(roomId))
-        if (!first && !isClosedSession) yield unanswered(title, String(roomId))
+        if (!first && !isClosedSession) yield unanswered(title, String(roomId), market)
       }
     }
   }
@@ -28,10 +29,11 @@ export function* judgeQuestions({ shops, smartstore, toss }: World): Generator<F
 const isOfBuyer = ({ participantType }: { participantType?: string }) => participantType === 'USER'
 
 /** The seller answers twice a day all that the application shows. */
-const unanswered = (title: string, id: string): Finding => ({
+const unanswered = (title: string, id: string, market: MarketArea): Finding => ({
   judge: 'questions',
   text: `${title}: the question ${id} has no answer`,
   patienceMs: 30 * HOUR,
+  market,
   words: [id, 'inquiries:'],
 })
 

@@ -1,6 +1,7 @@
 import { HOUR } from '../../../shared/base/time'
 import type { LoggedCall } from '../../../stand-ins/server'
-import type { World } from '../world'
+import type { Wellness } from '../wellness'
+import type { Shop, World } from '../world'
 import type { Finding } from './finding'
 
 /** The calls with which each marketplace is asked for new orders. */
@@ -9,19 +10,25 @@ const LISTS = /^orderStatus_ForOrderStatus$|\/order\/histories$|\/OrderingLogist
 /** Whether the application keeps reading the orders of all stores. */
 export class ReadingJudge {
   /** For how long all had been well when each store was read last. */
-  readonly #read = new Map<string, number>()
+  readonly #read = new Map<Shop, number>()
 
-  constructor(private readonly world: World) {}
+  constructor(
+    private readonly world: World,
+    private readonly wellness: Wellness,
+  ) {}
 
-  heard({ who, operation, path }: LoggedCall, wellMs: number) {
+  heard({ who, operation, path }: LoggedCall) {
     const name = operation ?? path
-    const shop = who.channel ?? who.merchantId ?? who.account
-    if (shop && LISTS.test(name)) this.#read.set(shop, wellMs)
+    if (!LISTS.test(name)) return
+    const login = who.channel ?? who.merchantId ?? who.account
+    const shop = this.world.shops.find(({ accountId, account = accountId }) => account === login)
+    if (shop) this.#read.set(shop, this.wellness.ms(shop.market))
   }
 
-  *look(wellMs: number): Generator<Finding> {
-    for (const { title, accountId, account = accountId } of this.world.shops) {
-      if (wellMs - (this.#read.get(account) ?? 0) < 2 * HOUR) continue
+  *look(): Generator<Finding> {
+    for (const shop of this.world.shops) {
+      const { title, market } = shop
+      if (this.wellness.ms(market) - (this.#read.get(shop) ?? 0) < 2 * HOUR) continue
       const text = `${title} has not been read for two hours`
       yield { judge: 'readings', text, patienceMs: 0, words: ['TROUBLE', 'board:', title] }
     }
