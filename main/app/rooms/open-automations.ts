@@ -1,4 +1,3 @@
-import { MINUTE } from '../../../shared/base/time'
 import type { Store } from '../../../shared/stores/store-record'
 import {
   autoCancelEnabled,
@@ -18,6 +17,7 @@ import { messageOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
 import { aggregateKakaoOrders } from '../../notices/kakao-events'
 import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'
+import { CURRENT_MS } from '../../orders/current-orders'
 import type { StoreList } from '../../stores/store-list'
 import type { AppContext } from '../app-context'
 import { strict } from '../life/strict-service'
@@ -28,9 +28,6 @@ import type { Life } from './open-life'
 import type { Logins } from './open-logins'
 import type { Orders } from './open-orders'
 import type { Ownerclan } from './open-ownerclan'
-
-/** What is bought for a buyer who has cancelled meanwhile may be packed before anybody notices. */
-const OLDEST_ORDERS = 10 * MINUTE
 
 interface AutomationsOptions {
   orders: Orders
@@ -104,7 +101,7 @@ export function openAutomations(
         enabled: () => isOn(),
         isOurs: async (storeId) => !stores.isOfAnother(storeId) && life.lease.confirmed(),
         awaitsAddress: collector.awaitsAddress,
-        lookAt: (storeId, orderNos) => collector.lookAtOrders(storeId, orderNos, OLDEST_ORDERS),
+        lookAt: (storeId, orderNos) => collector.lookAtOrders(storeId, orderNos, CURRENT_MS),
         again: life.runAgain,
         linked,
         blocked: (storeId) => diag.blocked(market(storeId), 'auto-order'),

@@ -98,6 +98,8 @@ export async function orderContext(deps: OrderContextDeps, order: OrderPart): Pr
   if (!ownerclanUserName || !ownerclanPassword) {
     throw new OwnerclanOrderError('OC_CREDENTIAL', '스토어 설정에 오너클랜 아이디·비밀번호를 입력하세요.')
   }
+  // What was sent or cancelled meanwhile has no address any more, which would be told as a fault of the collection.
+  openLines(deps, order)
   await deps.renewSheet?.(storeId, orderNo).catch((cause: unknown) => {
     // The marketplace can't tell just now, which is no fault of the order.
     throw new OwnerclanOrderError('OC_BUSY', messageOf(cause), { cause })
