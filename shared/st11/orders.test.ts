@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest'
 import { timeOf } from '../orders/reading/values'
 import { centerCouriers } from '../orders/center-couriers'
-import { someLine } from '../orders/some-line'
 import { st11Couriers, st11DeliveryCompany } from './couriers'
 import {
   matchSt11OptionStockCode,
   splitSt11Address,
   st11ClaimLine,
-  st11Confirmation,
   st11OrderLine,
   st11OrderSheet,
 } from './orders'
@@ -220,17 +218,4 @@ test('a courier is found only when it is certain', () => {
     undefined,
   ])
   expect(st11DeliveryCompany('CJGLS', ['CJ대한통운/A', 'CJ대한통운/B'])).toBeUndefined()
-})
-
-test('a confirmation counts when the store shows it', () => {
-  const lines = [
-    someLine({ productOrderNo: 'placed', placingOrderAt: 1 }),
-    someLine({ productOrderNo: 'sent', productOrderStatus: 'DELIVERING' }),
-    someLine({ productOrderNo: 'new' }),
-  ]
-  const reason = '11번가 발주확인을 확인하지 못했습니다. 셀러오피스에서 확인하세요.'
-  expect(st11Confirmation(['gone', 'sent', 'new', 'placed'], lines)).toEqual({
-    confirmed: ['sent', 'placed'],
-    failed: ['gone', 'new'].map((productOrderNo) => ({ productOrderNo, reason })),
-  })
 })

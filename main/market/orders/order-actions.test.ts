@@ -307,20 +307,7 @@ test.each([
     afterwards = seen
     const open = ['new', 'other'].map((productOrderNo) => ({ productOrderNo, reason: 'open' }))
     desk = { confirm: sends(['new', 'other'], { open }) }
-    const unsure: OrderCenter = {
-      ...center,
-      confirmationSeen: (numbers, read) => {
-        const isSeen = (productOrderNo: string) =>
-          read.some((line) => line.productOrderNo === productOrderNo && line.placingOrderAt !== undefined)
-        return {
-          confirmed: numbers.filter(isSeen),
-          failed: open.filter(({ productOrderNo }) => !isSeen(productOrderNo)),
-        }
-      },
-    }
-    expect(
-      await new OrderActions({ center: unsure, ...deps }).confirmMarketOrders('s', ['new', 'other']),
-    ).toEqual({
+    expect(await actions.confirmMarketOrders('s', ['new', 'other'])).toEqual({
       ok: true,
       data: { confirmed, failed: open.slice(confirmed.length), skipped: [] },
     })
@@ -328,6 +315,16 @@ test.each([
     expect(events.at(-1)).toBe(last)
   },
 )
+
+test('what a colleague has confirmed meanwhile is no failure, though the center refuses it', async () => {
+  lines = [paid('new'), paid('other'), paid('cancelled')]
+  afterwards = [paid('new', { placingOrderAt: 7 }), paid('cancelled', { productOrderStatus: 'CANCELED' })]
+  const failed = ['new', 'cancelled'].map((productOrderNo) => ({ productOrderNo, reason: REFUSED }))
+  desk = { confirm: sends(['other'], { confirmed: ['other'], failed, changed: ['new', 'cancelled'] }) }
+  expect(await actions.confirmMarketOrders('s', ['new', 'other', 'cancelled'])).toMatchObject({
+    data: { confirmed: ['other', 'new'], failed: [{ productOrderNo: 'cancelled', reason: REFUSED }] },
+  })
+})
 
 test('a marketplace leaves out tracking numbers that it cannot take before anything is sent', async () => {
   const numbers = new Map([
@@ -369,14 +366,9 @@ test('a marketplace leaves out tracking numbers that it cannot take before anyth
   })
 })
 
-test('a center that finds the store changed has it read again, and says why it takes no cancellation', async () => {
-  desk = {
-    confirm: sends(['new'], { failed: [{ productOrderNo: 'new', reason: '취소됨' }], changed: ['new'] }),
-  }
+test('a center may say why it takes no cancellation', async () => {
   const knowing: OrderCenter = { ...center, refusal: (_action, _storeId, number) => `${number} is open` }
   const knowingActions = new OrderActions({ center: knowing, ...deps })
-  await knowingActions.confirmMarketOrders('s', ['new'])
-  expect(events.at(-1)).toBe('refresh')
   expect(await knowingActions.act('cancel', 's', ['new'])).toMatchObject({
     data: { skipped: [{ productOrderNo: 'new', reason: 'new is open' }] },
   })

@@ -2,7 +2,6 @@ import type { LineReason } from '../../../shared/orders/actions/action-results'
 import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
 import { st11DeliveryCompany } from '../../../shared/st11/couriers'
-import { st11Confirmation } from '../../../shared/st11/orders'
 import type { Clock } from '../../base/clock'
 import type { OnPage } from '../../market/center/center-work'
 import type { DeskOf, OrderCenter, OrderDesk, SendingResult } from '../../market/orders/order-center'
@@ -37,7 +36,7 @@ const UNTOLD = '11번가 발주확인 결과를 확인하지 못했습니다.'
  */
 export class St11OrderCenter implements OrderCenter {
   readonly digitsOnly = '11번가 송장번호는 숫자만 입력하세요.'
-  readonly confirmationSeen = st11Confirmation
+  readonly unconfirmed = '11번가 발주확인을 확인하지 못했습니다. 셀러오피스에서 확인하세요.'
 
   constructor(private readonly deps: St11OrderCenterDeps) {}
 

@@ -22,8 +22,8 @@ export interface LineAction extends MarketAction {
   done: string
   /** Why it must not be sent for this line. */
   refusal: (line: OrderLine) => string | undefined
-  /** Whether the line, read again, shows that it has taken effect. Missing where the marketplaces' answers tell. */
-  isDone?: (line: OrderLine) => boolean
+  /** Whether the line, read again, shows that it has taken effect. */
+  isDone: (line: OrderLine) => boolean
   /** What a seller should know who does it with all ticked orders at once. Without it that is not offered. */
   caution?: string
 }
