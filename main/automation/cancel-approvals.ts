@@ -6,6 +6,7 @@ import { linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import type { Clock } from '../base/clock'
+import { nextTryOf } from './apart'
 import { type AutoCancelEntry, CHECK_RESULT } from './auto-cancel-journal'
 import type { Journal } from './journal'
 import { Rests } from './rests'
@@ -59,7 +60,7 @@ export class CancelApprovals {
         state: 'approving',
         at: clock.now(),
         approveAttempted: [...new Set([...row.approveAttempted, ...productOrderNos])],
-        ...(before?.state === 'uncertain' && { again: true }),
+        ...nextTryOf(before?.state === 'uncertain' ? before : undefined),
       }
       return { productOrderNos, before, row: approving }
     })
