@@ -48,6 +48,8 @@ export async function sendAnswer({ send, look }: SentAnswer): Promise<AnswerOutc
     const meaning = failedChange(error)
     if (!(error instanceof MarketRequestError) || meaning === 'unclear') throw error
     if (meaning === 'later') return { stored: false, refused: laterText(error) }
+    // Deleted since the last look at it.
+    if (isGone(error)) return GONE
     // Most refuse a second answer, too, and somebody else may have been faster.
     const seen = await look().catch(() => 'none')
     if (seen === 'another') return ANSWERED_BEFORE
@@ -56,8 +58,9 @@ export async function sendAnswer({ send, look }: SentAnswer): Promise<AnswerOutc
   return { stored: (await look()) === 'ours', message }
 }
 
-const laterText = ({ cls }: MarketRequestError) =>
-  cls === 'auth'
+/** Why the marketplace has not even looked at a request. */
+export const laterText = (error: unknown): string =>
+  classifyError(error) === 'auth'
     ? '마켓 로그인 상태를 확인하세요.'
     : '마켓이 지금 요청을 받지 않습니다. 잠시 후 다시 시도하세요.'
 

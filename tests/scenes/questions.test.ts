@@ -47,6 +47,12 @@ scene('an answer that is refused may be changed and sent again at once', async (
       verified: true,
     })
   }
+  // Its customer has deleted it since the last look.
+  const { key = '' } =
+    inquiries.find((one) => one.key.startsWith('customer:') && !keys.includes(one.key)) ?? {}
+  const gone = { bSuccess: false, htReturnValue: { message: '문의를 찾을 수 없습니다.' } }
+  fails('smartstore', 'answering', { body: gone })
+  await expect(seller.inquiries.answerInquiry(key, '네')).rejects.toThrow('삭제된 문의입니다')
   const files = readdirSync(computer.dataFolder, { recursive: true, encoding: 'utf8' })
     .map((name) => join(computer.dataFolder, name))
     .filter((file) => statSync(file).isFile())
