@@ -117,6 +117,7 @@ test('the drawer opens by itself for new steps only, and for those that came und
   const backend = someBackend()
   backend.settings.launchAtLoginAsked = false
   leaveOpen(backend, 'store-1', { centerSetupSaved: false })
+  leaveOpen(backend, 'store-2', {})
   const screen = await stage.open({ backend })
   await screen.sees('자동으로 실행할까요?')
   await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 1건'`)
@@ -133,7 +134,11 @@ test('the drawer opens by itself for new steps only, and for those that came und
   await judge()
   await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 2건'`)
   expect(await screen.page.evaluate(isOpen)).toBe(false)
-  leaveOpen(backend, 'store-3', { login: 'logged-out' })
+  // The row above the page tells of a lost login.
+  leaveOpen(backend, 'store-2', { login: 'logged-out' })
+  await judge()
+  expect(await screen.page.evaluate(isOpen)).toBe(false)
+  leaveOpen(backend, 'store-3', { centerSetupSaved: false })
   await judge()
   await screen.holds(isOpen)
 
@@ -174,7 +179,7 @@ test('the drawer opens by itself for new steps only, and for those that came und
 
   // A step leads to its place.
   await screen.press('할 일 3건')
-  await screen.press('로그인 — 별빛주방, 스마트스토어센터 로그인')
+  await screen.press('로그인 — 구름살림, 스마트스토어센터 로그인')
   expect(await screen.focused()).toBe('button 할 일 3건')
   await screen.press('할 일 3건')
   await screen.press('설정하기 — 달토끼상점, 스마트스토어 출고지·반품지')
@@ -214,11 +219,11 @@ test('the drawer shows the new step among those of many stores', async () => {
   const screen = await stage.open({ backend })
   await screen.holds(isOpen)
   await screen.page.keyboard.press('Escape')
-  leaveOpen(backend, 'store-30', { login: 'logged-out' })
+  leaveOpen(backend, 'store-30', { centerSetupSaved: false })
   await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
   await screen.holds(isOpen)
   await screen.holds(`(() => {
-    const { top, bottom } = document.querySelector('[data-order-control="go:store-30:login"]').getBoundingClientRect()
+    const { top, bottom } = document.querySelector('[data-order-control="go:store-30:center"]').getBoundingClientRect()
     return top > 0 && bottom < innerHeight
   })()`)
 })

@@ -34,11 +34,14 @@ export function newSteps(keep: (shown: string[]) => void) {
           .filter((step) => step.id !== 'login' || step.state !== 'error' || known.has(keyOf(view, step)))
           .map((step) => keyOf(view, step)),
       )
-      // Only what is done may become new again: a step may be locked, or its store missing, for a moment.
       const done = views.flatMap((view) =>
         view.steps.filter(({ state }) => state === 'done').map((step) => keyOf(view, step)),
       )
-      know([...known].filter((key) => !done.includes(key)))
+      // Only what is done may become new again: a step may be locked, or its store missing, for a moment. A login that is lost
+      // has a row above each page, and would open the list over the orders every morning.
+      const isLogin = (key: string) => key.endsWith(':login')
+      const before = [...new Set([...known, ...done.filter(isLogin)])]
+      know(before.filter((key) => isLogin(key) || !done.includes(key)))
     },
     first: () => open.find((key) => !known.has(key)),
     shown: () => know([...new Set([...known, ...open])]),
