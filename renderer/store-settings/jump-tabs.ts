@@ -4,8 +4,18 @@ import { button, element } from '../ui/elements'
 /** How long after the last movement the page counts as standing still. */
 const STILL_MS = 150
 
+/** What a page that is built anew needs to look as it did. */
+export interface PagePlace {
+  marked: number
+  heights: readonly number[]
+}
+
 /** Leads to the sections of a long page and marks the one in view. */
-export function jumpTabs(label: string, sections: readonly (readonly [name: string, HTMLElement])[]) {
+export function jumpTabs(
+  label: string,
+  sections: readonly (readonly [name: string, HTMLElement])[],
+  { marked, heights }: PagePlace = { marked: 0, heights: [] },
+) {
   const tabs = element('nav', undefined, 'text-tabs jump-tabs')
   tabs.ariaLabel = label
   let still: ReturnType<typeof setTimeout> | undefined
@@ -17,11 +27,13 @@ export function jumpTabs(label: string, sections: readonly (readonly [name: stri
       revealSetupTarget(section, section, 'start')
     }),
   )
-  for (const [, section] of sections) section.tabIndex = -1
+  for (const [index, [, section]] of sections.entries()) {
+    section.tabIndex = -1
+    // Without its room the page would jump until what it loads has arrived.
+    section.style.minHeight = `${heights[index] ?? 0}px`
+  }
   tabs.append(...buttons)
-  mark(0)
-  // A page that is built anew after saving stays where it was scrolled to.
-  wait()
+  choose(marked)
 
   function choose(index: number) {
     mark(index)
@@ -30,6 +42,7 @@ export function jumpTabs(label: string, sections: readonly (readonly [name: stri
   }
 
   function mark(index: number) {
+    marked = index
     for (const [place, tab] of buttons.entries()) tab.ariaPressed = String(place === index)
   }
 
@@ -60,6 +73,10 @@ export function jumpTabs(label: string, sections: readonly (readonly [name: stri
   addEventListener('scroll', onScroll, true)
   return {
     element: tabs,
+    place: (): PagePlace => ({
+      marked,
+      heights: sections.map(([, section]) => section.getBoundingClientRect().height),
+    }),
     /** Call it when the seller is led to a place in this section: it counts as pressed. */
     lead: (name: string) => choose(sections.findIndex((section) => section[0] === name)),
   }

@@ -159,6 +159,33 @@ test('the tab of the section in view is marked', async () => {
   expect(await marked()).toBe('스토어 상태')
 })
 
+test('after saving the seller finds the page as it was', async () => {
+  const naverAddresses = () => setTimeout(300, someAddressBook())
+  const screen = await stage.open({ handlers: { stores: { naverAddresses } } })
+  await screen.press('스토어')
+  await screen.sees('불러왔습니다')
+  await screen.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }])
+  await screen.press('스토어 상태')
+  await setTimeout(400)
+  // At each frame: it may jump there and back.
+  await screen.page.evaluate(`{
+    globalThis.places = new Set()
+    const look = () => {
+      const tab = document.querySelector('.jump-tabs [aria-pressed="true"]')
+      places.add(tab?.innerText + tab?.closest('.scroll').scrollTop)
+      requestAnimationFrame(look)
+    }
+    look()
+    const name = document.querySelector('.store-cards input')
+    name.value = '달나라상점'
+    name.dispatchEvent(new Event('input', { bubbles: true }))
+  }`)
+  await screen.press('저장')
+  await screen.sees('설정을 저장했습니다.')
+  await setTimeout(1000)
+  expect(await screen.page.evaluate('[...places]')).toHaveLength(1)
+})
+
 test('a step leads to its section and marks that, also when its lists arrive later', async () => {
   const backend = someBackend()
   leaveOpen(backend, 'store-1', { centerSetupSaved: false })

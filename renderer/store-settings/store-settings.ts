@@ -15,7 +15,7 @@ import { notifySetupChanged } from '../ui/hooks'
 import { tag } from '../ui/repaint'
 import type { CenterSection } from './center-draft'
 import { halfFilledForm } from './half-filled'
-import { jumpTabs } from './jump-tabs'
+import { jumpTabs, type PagePlace } from './jump-tabs'
 import { naverAddresses } from './naver-addresses'
 import { st11Addresses } from './st11-addresses'
 import { accountFields, type SettingsPatch, storeFields } from './store-fields'
@@ -30,8 +30,10 @@ export interface StoreSettingsPage {
   onStatus: (status: LoginStatus) => void
   /** Takes the number of unsaved edits. */
   onChanges: (count: number) => void
+  /** Where the seller was when the settings were drawn anew. */
+  place?: PagePlace
   /** Draws the settings anew. */
-  onSaved: (saved: StoreSettings) => void
+  onSaved: (saved: StoreSettings, place: PagePlace) => void
   /** Takes the labels of the settings that are still empty. */
   onMissingInfo: (missing: string[]) => void
   /** Leads to what is done by itself in this store. */
@@ -60,6 +62,7 @@ export function renderStoreSettings(
     isAutoOrdered,
     onStatus,
     onChanges,
+    place,
     onSaved,
     onMissingInfo,
     openAutomation,
@@ -97,7 +100,7 @@ export function renderStoreSettings(
     ['스토어 상태', settingsSection('스토어 상태', state.element)],
     ['자동화 설정', settingsSection('자동화 설정', automationRows(openAutomation))],
   ] as const
-  const tabs = jumpTabs('스토어 설정 바로가기', sections)
+  const tabs = jumpTabs('스토어 설정 바로가기', sections, place)
 
   const form = element('form', undefined, 'page-foot save-bar')
   form.id = FORM
@@ -112,7 +115,7 @@ export function renderStoreSettings(
     // Leaves the field that was typed in: its text must not be carried over to the new one.
     form.focus()
     onChanges(0)
-    onSaved({ ...saved, centerSetupSaved: centerSaved })
+    onSaved({ ...saved, centerSetupSaved: centerSaved }, tabs.place())
   })
   const submit = element('button', '저장', 'filled')
   submit.type = 'submit'
@@ -204,7 +207,7 @@ export function renderStoreSettings(
       // The button will have nothing to save, and can't keep the focus.
       if (document.activeElement === submit) form.focus()
       onChanges(0)
-      onSaved(answer.data)
+      onSaved(answer.data, tabs.place())
       return
     }
     problem.textContent = `${answer.error.code}: ${answer.error.message}`

@@ -8,6 +8,7 @@ import { localAutoOrder } from '../../shared/stores/store-switches'
 import { type Home, type HomePage, pagePanel, type SetupStepId, type Wanted } from '../frame/home-parts'
 import { defaultStoreId } from '../frame/nav-config'
 import { halfFilledForm } from '../store-settings/half-filled'
+import type { PagePlace } from '../store-settings/jump-tabs'
 import { renderStoreSettings } from '../store-settings/store-settings'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
@@ -193,7 +194,7 @@ function openStores(
     else showFailure(`${answer.error.code}: ${answer.error.message}`, () => loadSettings(storeId))
   }
 
-  function showSettings(saved: StoreSettings) {
+  function showSettings(saved: StoreSettings, place?: PagePlace) {
     const { storeId, title, marketplaceType } = saved
     const isShown = turnPane()
     const missingInfo = missingOperatingInfo(saved.ownerclanUserName, saved.hasOwnerclanPassword, {
@@ -205,8 +206,9 @@ function openStores(
       isCurrent: isShown,
       isAutoOrdered: localAutoOrder(settings, { storeId, managedBy: 'app' }).enabled,
       onChanges: takeChanges,
+      place,
       // The seller goes on at the same place.
-      onSaved: (next) => repaint(panel, () => isShown() && showSettings(next)),
+      onSaved: (next, here) => repaint(panel, () => isShown() && showSettings(next, here)),
       onStatus: (status) => reportStatus(storeId, status),
       onMissingInfo: (missing) => changeRow(storeId, { missingInfo: missing }),
       openAutomation: (page) => go(page, { storeId, settings: true }),
