@@ -257,6 +257,11 @@ test('the smallest window shows an order’s details and the steps of all orders
   await screen.holds(`${menu} < 100 && localStorage['kovela.navCollapsed'] === undefined`)
   await screen.page.keyboard.press('[')
   await screen.holds(`${menu} > 100`)
+  await screen.page.keyboard.press('[')
+  await screen.holds(`${menu} < 100`)
+  // Folded, it has no room for the stores to choose from.
+  for (let press = 0; press < 2; press++) await screen.page.click('[data-order-control="nav:stores"]')
+  await screen.holds(`${menu} > 100 && document.querySelector('.nav-store').clientWidth > 100`)
   await screen.page.setViewport({ width: 1440, height: 900 })
   await screen.holds(`${menu} > 100 && localStorage['kovela.navCollapsed'] === undefined`)
 })

@@ -104,10 +104,13 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
     const isCurrent = id === current || (id === 'app-settings' && current === 'diagnostics')
     const open = children !== undefined && (storesOpen ?? (count ?? 0) > 0)
     const item = button('', () => {
-      if (children !== undefined && id === currentPage()) {
+      if (children === undefined || id !== currentPage()) go(id)
+      // A folded menu has no room for the stores.
+      else if (isFolded()) toggleNavigation()
+      else {
         storesOpen = !open
         renderNavigation()
-      } else go(id)
+      }
     })
     item.className = 'nav-item'
     item.ariaPressed = String(isCurrent)
