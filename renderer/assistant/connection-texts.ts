@@ -62,7 +62,7 @@ ${of('hermes')}
 [Claude Desktop] claude_desktop_config.json의 "mcpServers"에 kovela 항목을 추가하고 앱을 다시 시작
 ${of('claude-desktop')}
 
-[그 밖의 AI] 위 주소와 헤더로 HTTP MCP 서버를 등록
+[그 밖의 AI] Claude Desktop의 command, args, env로 stdio MCP 서버를 등록. stdio를 쓸 수 없을 때만 위 주소와 헤더로 HTTP MCP 서버를 등록
 
 등록한 뒤에는 kovela 도구로 "코벨라 현황"을 한 번 조회해서 잘 되는지 확인해 줘. 토큰은 비밀번호와 같으니 다른 곳에 알리지 마.`
 }
