@@ -45,6 +45,8 @@ let clock: FakeClock
 let operations: ProductOperations
 let settings: AppSettings
 let phone: string | undefined
+/** The backend's, for the store's settings. */
+let answer: (settings: StoreSettingsView) => StoreSettingsView | Promise<StoreSettingsView>
 let progress: RegistrationProgress | undefined
 let log: DiagLogInput[]
 let market: MarketRegistration
@@ -63,6 +65,7 @@ beforeEach(() => {
   clock = fakeClock()
   operations = new ProductOperations()
   phone = store.serviceCenterPhone
+  answer = (view) => view
   progress = undefined
   log = recordedLog()
   pool = codes.map((productId) => preparedProduct({ productId }))
@@ -82,7 +85,7 @@ beforeEach(() => {
   const only = { registration: market }
   registration = new ProductRegistration({
     clock,
-    api: { getStoreSettings: async () => ({ ...store, serviceCenterPhone: phone }) },
+    api: { getStoreSettings: async () => answer({ ...store, serviceCenterPhone: phone }) },
     markets: { naver: only, toss: only, st11: only },
     pool: {
       ...poolWith(() => pool),
@@ -158,6 +161,16 @@ test('named products that a run does not get to are left to the next one', async
   }
   await registration.registerProducts(storeId, { ids: codes })
   expect(kept()).toEqual(['W000005'])
+})
+
+test('codes that were typed are kept from the press on, unless they were refused', async () => {
+  let refuse = (_: Error) => {}
+  answer = () => new Promise((_, reject) => (refuse = reject))
+  const begun = registration.startProductRegistration(storeId, { ids: codes })
+  expect(kept()).toEqual(codes)
+  refuse(new Error('서버 응답 없음'))
+  await expect(begun).rejects.toThrow()
+  expect(kept()).toEqual([])
 })
 
 test('a named product that was not to blame has three tries', async () => {

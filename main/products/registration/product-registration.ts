@@ -56,6 +56,8 @@ interface Run {
   options: RegistrationOptions
   result: RegistrationResult
   hold: ProductHold
+  /** Codes of the request that were not kept before. */
+  noted: readonly string[]
 }
 
 /**
@@ -87,11 +89,17 @@ export class ProductRegistration {
     guard.check(storeId, undefined)
     if (this.deps.productOperations.centerProductOperation(storeId) !== undefined) throw alreadyRunning()
     this.#refuseSecond(storeId)
-    const { marketplaceType } = await api.getStoreSettings(storeId)
-    assertOpen(markets[marketplaceType].registration, storeId)
-    // Other work may have begun meanwhile.
-    guard.check(storeId, undefined)
-    void this.#track(this.#begin(storeId, request, {})).catch(isTold)
+    const noted = this.#noteCodes(storeId, request)
+    try {
+      const { marketplaceType } = await api.getStoreSettings(storeId)
+      assertOpen(markets[marketplaceType].registration, storeId)
+      // Other work may have begun meanwhile.
+      guard.check(storeId, undefined)
+      void this.#track(this.#begin(storeId, request, {}, noted)).catch(isTold)
+    } catch (error) {
+      this.deps.pool.codes.drop(storeId, noted)
+      throw error
+    }
   }
 
   /** Chooses products, and remembers them for `startReviewedRegistration`. */
@@ -164,8 +172,22 @@ export class ProductRegistration {
     if (this.deps.records.isRegisteringProducts(storeId)) throw alreadyRunning()
   }
 
+  /** Minutes go by until it is known what can be registered, and the application may end. Returns the codes that are new. */
+  #noteCodes(storeId: string, request: RegistrationRequest): string[] {
+    const { codes } = this.deps.pool
+    const known = new Set(codes.get(storeId))
+    const noted = 'ids' in request ? request.ids.filter((id) => !known.has(id)) : []
+    if (noted.length > 0) codes.keep(storeId, noted)
+    return noted
+  }
+
   /** Throws when the store's products are being changed. From here on the store counts as registering. */
-  #begin(storeId: string, request: RegistrationRequest, options: RegistrationOptions): Run {
+  #begin(
+    storeId: string,
+    request: RegistrationRequest,
+    options: RegistrationOptions,
+    noted = options.resumePreparation ? [] : this.#noteCodes(storeId, request),
+  ): Run {
     this.#refuseSecond(storeId)
     const isCounted = 'count' in request
     const hold = new ProductHold(storeId, this.deps)
@@ -186,21 +208,13 @@ export class ProductRegistration {
     }
     this.deps.records.begin(record)
     const result = { registered: [], failed: [], excluded: [], replaced: 0, enrichPending: 0 }
-    return { record, request, options, result, hold }
+    return { record, request, options, result, hold, noted }
   }
 
   async #track(run: Run): Promise<RegistrationResult> {
-    const { record, request, options, result, hold } = run
-    const { codes } = this.deps.pool
+    const { record, result, hold, noted } = run
     let market: MarketplaceType = 'naver'
-    let noted: readonly string[] = []
     try {
-      // Minutes go by until it is known what can be registered, and the application may end.
-      if ('ids' in request && !options.resumePreparation) {
-        const known = new Set(codes.get(record.storeId))
-        noted = request.ids.filter((id) => !known.has(id))
-        codes.keep(record.storeId, noted)
-      }
       const store = await this.deps.api.getStoreSettings(record.storeId)
       market = store.marketplaceType
       await this.#carryOut(run, store)
@@ -209,7 +223,7 @@ export class ProductRegistration {
       return result
     } catch (error) {
       // The seller sets up what is missing, and asks again.
-      if (isSetupMissing(error)) codes.drop(record.storeId, noted)
+      if (isSetupMissing(error)) this.deps.pool.codes.drop(record.storeId, noted)
       if (!this.#fail(run, market, error)) throw error
       return result
     } finally {
