@@ -51,6 +51,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     ordered: () => ordered,
     popular: new PopularProducts({ clock, folder: join(folder, 'popular') }),
     catalog: { removeIds },
+    cutOff: { begin() {}, end() {} },
     productOperations,
     gone,
     readLatestOrders,

@@ -164,7 +164,7 @@ test('named products that a run does not get to are left to the next one', async
 })
 
 test('codes that were typed are kept from the press on, unless they were refused', async () => {
-  let refuse = (_: Error) => {}
+  let refuse: (error: Error) => void = () => {}
   answer = () => new Promise((_, reject) => (refuse = reject))
   const begun = registration.startProductRegistration(storeId, { ids: codes })
   expect(kept()).toEqual(codes)
