@@ -207,9 +207,12 @@ export class OrderBoard {
   /** Shows lines as confirmed right away, before the next collection reads that. */
   confirm(storeId: string, productOrderNos: readonly string[]) {
     this.outdate(storeId)
-    const confirmed = new Set(productOrderNos)
-    for (const line of this.#current.orders) {
-      if (line.storeId !== storeId || !confirmed.has(line.productOrderNo)) continue
+    const numbers = new Set(productOrderNos)
+    const confirmed = this.#current.orders.filter(
+      (line) => line.storeId === storeId && numbers.has(line.productOrderNo),
+    )
+    this.deps.supplier.confirming?.(confirmed)
+    for (const line of confirmed) {
       line.placingOrderAt = this.deps.clock.now()
       this.#laidOver(line)
       this.deps.changed?.(line)

@@ -18,6 +18,8 @@ export interface OrderSupplier {
    * them, because copies of the line share them.
    */
   overlay(line: OrderLine): void
+  /** Called with lines as they were before they were confirmed from here. */
+  confirming?(lines: readonly OrderLine[]): void
   /** A person wants to see what is true now, so nothing may be taken from memory. */
   renew?(): void
 }

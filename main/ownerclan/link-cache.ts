@@ -16,7 +16,7 @@ interface Line {
 
 type StoredEntry = Line & OwnerclanLinkCacheEntry
 
-/** The numbers of all that was found for a line, whatever is still open about it. */
+/** The numbers of all that was found for a line, whatever is still open about it. None for one that waits unbought. */
 interface FoundPurchases extends Line {
   purchaseIds: readonly string[]
   at: number
@@ -52,12 +52,13 @@ export class OwnerclanLinkCache {
     this.#dirty = true
   }
 
-  readonly found = (line: Line): readonly string[] => this.#found.get(lineKey(line))?.purchaseIds ?? []
+  /** Undefined when it is not known whether anything was bought. */
+  readonly found = (line: Line): readonly string[] | undefined => this.#found.get(lineKey(line))?.purchaseIds
 
-  setFound({ storeId, productOrderNo }: Line, purchaseIds: readonly string[]) {
+  setFound({ storeId, productOrderNo }: Line, purchaseIds: readonly string[] | undefined) {
     const key = lineKey({ storeId, productOrderNo })
-    if (purchaseIds.join() === this.found({ storeId, productOrderNo }).join()) return
-    if (purchaseIds.length === 0) this.#found.delete(key)
+    if (purchaseIds?.join() === this.#found.get(key)?.purchaseIds.join()) return
+    if (purchaseIds === undefined) this.#found.delete(key)
     else this.#found.set(key, { storeId, productOrderNo, purchaseIds, at: this.deps.clock.now() })
     this.#dirty = true
   }

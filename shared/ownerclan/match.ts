@@ -18,6 +18,9 @@ import {
 /** The clocks of the marketplace and the supplier differ a little. */
 const CLOCK_DIFFERENCE_MS = 10 * MINUTE
 
+/** What a line says that may have been bought, because the list of purchases lacks some. */
+export const INCOMPLETE = '오너클랜 조회가 불완전하여 발주 여부를 확인할 수 없습니다.'
+
 type Matched = Pick<
   OrderLine,
   | 'orderNo'
@@ -85,8 +88,7 @@ export function matchOrderToOwnerclan(
     }
   }
   if (!truncated) return { state: 'not-ordered', linkCount: 0, candidates }
-  const message = '오너클랜 조회가 불완전하여 발주 여부를 확인할 수 없습니다.'
-  return { state: 'unknown', linkCount: 0, candidates, message }
+  return { state: 'unknown', linkCount: 0, candidates, message: INCOMPLETE }
 }
 
 /** How many of each item the lines need. */

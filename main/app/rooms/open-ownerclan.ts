@@ -131,7 +131,12 @@ export function openOwnerclan(
   const current = onCurrentOrders(orders)
   return {
     /** For the collector of orders. */
-    supplier: { enrich: enrichment.enrich, overlay, renew: client.forgetPurchases },
+    supplier: {
+      enrich: enrichment.enrich,
+      overlay,
+      confirming: enrichment.confirming,
+      renew: client.forgetPurchases,
+    },
     /** For the automations. */
     services,
     /** Called before the seller buys by hand. Automatic ordering leaves the order alone from then on. */

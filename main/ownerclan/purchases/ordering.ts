@@ -2,6 +2,7 @@ import { SECOND } from '../../../shared/base/time'
 import type { OrderLine, OrderPart } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
 import type { OwnerclanInfo } from '../../../shared/ownerclan/match-record'
+import { INCOMPLETE } from '../../../shared/ownerclan/match'
 import {
   OwnerclanOrderError,
   type OwnerclanErrorCategory,
@@ -42,6 +43,9 @@ export const OC_UNCERTAIN_MESSAGE =
   '오너클랜에 발주가 들어갔는지 확인할 수 없습니다. 오너클랜 주문 목록에서 확인 후 처리하세요.'
 const DUPLICATE_MESSAGE =
   '수취인과 상품·수량이 같은 오너클랜 주문이 있습니다. 오너클랜에서 중복 발주 여부를 직접 확인하세요.'
+/** To read the list anew would not help. */
+const MAY_BE_BOUGHT =
+  '오너클랜 주문 목록에 빠진 주문이 있을 수 있어, 이미 발주한 주문인지 알 수 없습니다. 한 시간쯤 뒤에 다시 시도하거나 오너클랜에서 직접 확인하세요.'
 
 /** Meanwhile another computer may buy the same order. */
 const CHECK_LIFE_MS = 5 * SECOND
@@ -255,6 +259,8 @@ export class OwnerclanOrdering implements SupplierOrdering {
       const message = '오너클랜 주문 조회가 불완전합니다. 전체 주문 조회 후 다시 시도하세요.'
       throw new OwnerclanOrderError('OC_REVIEW', message, { cls: 'upstream' })
     }
+    if (!suspect && !confirmDuplicate && context.lines.some((line) => line.ownerclan?.message === INCOMPLETE))
+      throw new OwnerclanOrderError('OC_REVIEW', MAY_BE_BOUGHT, { cls: 'upstream' })
     if ((suspect || this.#isUnsettled(context)) && !confirmDuplicate) {
       throw new OwnerclanOrderError(
         'OC_DUPLICATE_SUSPECT',
