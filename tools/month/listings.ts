@@ -21,6 +21,9 @@ export interface Listing {
   item: Item | undefined
 }
 
+/** The backend first knew the others without their options. Those are sold as a whole or not at all. */
+export const isKnown = ({ key }: Item): boolean => /^W[NR]/.test(key)
+
 const itemKeyOf = (code: string) => /^(?:QV_)?(W[0-9A-Z]{6})/.exec(code)?.[1] ?? ''
 
 const stateOf = (status: string, onSale: string, soldOut: string): Listing['state'] =>

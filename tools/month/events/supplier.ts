@@ -1,6 +1,6 @@
 import { HOUR } from '../../../shared/base/time'
 import type { Item, Purchase } from '../../../stand-ins/ownerclan/warehouse'
-import { listingsOf } from '../listings'
+import { isKnown, listingsOf } from '../listings'
 import type { World } from '../world'
 import type { Plan } from './plan'
 
@@ -76,9 +76,6 @@ function sellOutOption(world: World, item: Item) {
     tell(world, 'option.restocked', item, `has ${first.optionAttributes[0]?.value} again`)
   })
 }
-
-/** The backend first knew the others without their options. Those are sold as a whole or not at all. */
-const isKnown = ({ key }: Item) => /^W[NR]/.test(key)
 
 function changeOptionPrices(world: World, item: Item) {
   const { dice } = world

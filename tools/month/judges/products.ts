@@ -2,7 +2,7 @@ import { groupBy } from '../../../shared/base/lists'
 import { HOUR } from '../../../shared/base/time'
 import { ST11_EXCEL_PERIOD_CODE } from '../../../shared/st11/products/bulk-row'
 import { ON_SALE } from '../../../stand-ins/st11/product-details'
-import { type Listing, listingsOf } from '../listings'
+import { isKnown, type Listing, listingsOf } from '../listings'
 import type { Shop, World } from '../world'
 import type { Finding } from './finding'
 
@@ -121,7 +121,8 @@ const fault = (shop: Shop, text: string, patienceMs: number, words: readonly str
 })
 
 function* faultsOf(shop: Shop, listings: readonly Listing[]): Generator<Finding> {
-  for (const [code, alike] of groupBy(listings, (one) => one.code)) {
+  const offered = listings.filter(({ state }) => state !== 'other')
+  for (const [code, alike] of groupBy(offered, (one) => one.code)) {
     // New products are not listed at once. When two computers register the same, the later one goes as soon as it is.
     if (alike.length > 1) yield fault(shop, `sells ${code} ${alike.length} times`, 2 * HOUR, [code])
   }
@@ -130,7 +131,10 @@ function* faultsOf(shop: Shop, listings: readonly Listing[]): Generator<Finding>
     const { status, price: cost, key } = item
     const isThere = status === 'available'
     if (state === 'on sale' && !isThere) yield fault(shop, `still sells ${code}`, HOUR, [key])
-    if (state === 'sold out' && isThere) yield fault(shop, `does not sell ${code}`, 3 * HOUR, [key])
+    // 11번가 lets only a person give a product its first options.
+    const isLeftToPerson = shop.market === 'st11' && item.options.length > 0 && !isKnown(item)
+    if (state === 'sold out' && isThere && !isLeftToPerson)
+      yield fault(shop, `does not sell ${code}`, 3 * HOUR, [key])
     if (state === 'on sale' && isIncomplete) yield fault(shop, `sells ${code} incomplete`, 3 * HOUR, [key])
     if (state === 'on sale' && price < cost)
       yield fault(shop, `sells ${code} below its cost`, 2 * HOUR, [key])
