@@ -1,4 +1,5 @@
 import { assertNever } from '../../main/base/assert-never'
+import { recordOf } from '../../shared/base/checks'
 import { ST11_DETAIL_PLACEHOLDER } from '../../shared/st11/products/bulk-row'
 import type { Goods } from '../../stand-ins/goods'
 import type { Item } from '../../stand-ins/ownerclan/warehouse'
@@ -29,6 +30,18 @@ const itemKeyOf = (code: string) => /^(?:QV_)?(W[0-9A-Z]{6})/.exec(code)?.[1] ??
 const stateOf = (status: string, onSale: string, soldOut: string): Listing['state'] =>
   status === onSale ? 'on sale' : status === soldOut ? 'sold out' : 'other'
 
+/** What shoppers pay at SmartStore, without an option that costs more. */
+export const paidPrice = ({
+  salePrice,
+  customerBenefit,
+}: {
+  salePrice: number
+  customerBenefit?: unknown
+}): number => {
+  const { discountMethod } = recordOf(recordOf(customerBenefit).immediateDiscountPolicy)
+  return salePrice - Number(recordOf(discountMethod).value ?? 0)
+}
+
 /** What a shop shows at this moment. */
 export function listingsOf(world: World, { market, accountId }: Shop): Listing[] {
   const { smartstore, toss, st11, warehouse } = world
@@ -40,7 +53,8 @@ export function listingsOf(world: World, { market, accountId }: Shop): Listing[]
         .filter((product) => smartstoreStatus(product) !== 'DELETE')
         .map((product) => {
           const { code, channelNo, form } = product
-          const { name, salePrice: price } = form.product
+          const { name } = form.product
+          const price = paidPrice(form.product)
           const state = stateOf(smartstoreStatus(product), 'SALE', 'OUTOFSTOCK')
           return { productNo: String(channelNo), code, name, price, state, item: itemOf(code) }
         })

@@ -57,6 +57,17 @@ test('whoever waits for an answer hears that the power has failed', async () => 
   expect(computer.state).toBe('off')
 }, 60_000)
 
+test('a trouble at one marketplace is no excuse for the others', async () => {
+  const time = new SimulatedTime(Date.now())
+  const wellness = new Wellness(openWorld(1, time, () => {}))
+  const over = wellness.trouble('a lost login', { market: 'toss' })
+  await time.pass(HOUR)
+  expect(([undefined, 'toss', 'st11'] as const).map(wellness.ms)).toEqual([0, 0, HOUR])
+  over()
+  await time.pass(2 * HOUR)
+  expect(([undefined, 'toss', 'st11'] as const).map(wellness.ms)).toEqual([HOUR / 2, HOUR / 2, 3 * HOUR])
+})
+
 test('judges who wait for the end of a trouble are not silenced by one that never ends', async () => {
   const time = new SimulatedTime(Date.now())
   const wellness = new Wellness(openWorld(1, time, () => {}))

@@ -50,6 +50,7 @@ export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
     plan(dice.whole(2, 5) * HOUR, async () => {
       const other = new Seller(world, wellness, arrived)
       history.add('seller: opens a second computer')
+      world.hasSecondComputer = true
       await other.open()
       await other.logInEverywhere()
       const desks = [seller, other]
@@ -77,6 +78,7 @@ export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
       time.after(6 * HOUR, async () => {
         await other.computer.quit()
         other.computer.throwAway()
+        world.hasSecondComputer = false
         history.add('seller: closes the second computer')
       })
     })

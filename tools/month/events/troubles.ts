@@ -167,7 +167,9 @@ function troublesOf({ world, seller, duty, name }: Life): Trouble[] {
       async begin() {
         if (!seller.isAtWork) return () => {}
         const { isIn, giveBack } = await seller.lend()
-        const allow = duty.forbid('somebody else is signed in', { holds: () => seller.hasLent })
+        const allow = duty.forbid('somebody else is signed in', {
+          holds: () => seller.hasLent && !world.hasSecondComputer,
+        })
         const judge = async () => {
           if (!isIn || !seller.hasLent || computer.state !== 'on') return
           for await (const finding of judgePrivacy(world, seller)) name(finding)

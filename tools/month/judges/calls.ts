@@ -7,7 +7,7 @@ import type { Shop, World } from '../world'
 import type { Finding } from './finding'
 
 /** Whether the seller is called to an order only when it needs a person. */
-export function* judgeCalls(world: World, news: News): Generator<Finding> {
+export function* judgeCalls(world: World, news: Pick<News, 'callsInPeace'>): Generator<Finding> {
   const { shops, warehouse, byHand, pressed } = world
   for (const { number, text, at } of news.callsInPeace.splice(0)) {
     // Orders of several marketplaces may end in the same digits.

@@ -1,5 +1,6 @@
 import { closeSync, openSync } from 'node:fs'
 import { HOUR } from '../../../shared/base/time'
+import type { MarketArea } from '../../../shared/market/marketplace'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { buyFor } from '../../../stand-ins/bought-goods'
 import { claim, dispatch, type Order } from '../../../stand-ins/orders/order'
@@ -9,6 +10,7 @@ import { Court } from '../court'
 import { openWorld, type World } from '../world'
 import { DutyJudge } from './duty'
 import { judgeBalance } from './balance'
+import { judgeCalls } from './calls'
 import type { Finding } from './finding'
 import { judgeOptions } from './options'
 import { judgeOrders } from './orders'
@@ -112,6 +114,20 @@ test.each<[string, () => unknown, string[]]>([
   pay()
   const found = texts(judgeBalance(world, since)).map((text) => text.replace(/^OC\d+ for \d+ /, ''))
   expect(found).toEqual(expected)
+})
+
+test.each<[string, MarketArea | undefined, hoursLater: number, string[]]>([
+  ['is fine', undefined, 0, ['called for nothing: 실패']],
+  ['was still listed as it had been', 'smartstore', 0, []],
+  ['was listed late at another marketplace', 'toss', 0, ['called for nothing: 실패']],
+  ['had been listed right for hours', 'smartstore', 3, ['called for nothing: 실패']],
+])('a call about an order that %s', (_, late, hoursLater, expected) => {
+  const changed = world.time.now()
+  buy()
+  order.placedAt = changed
+  if (late) world.lateUntil.set(late, changed + 5 * HOUR)
+  const call = { number: order.purchase.orderNo, text: '실패', at: changed + hoursLater * HOUR }
+  expect(texts(judgeCalls(world, { callsInPeace: [call] }))).toEqual(expected)
 })
 
 test('nothing is bought where somebody else does the work', () => {

@@ -1,10 +1,10 @@
-import { recordOf } from '../../../shared/base/checks'
 import { HOUR } from '../../../shared/base/time'
 import { centerOptionValue } from '../../../shared/products/center/center-option'
 import type { Item } from '../../../stand-ins/ownerclan/warehouse'
 import { statusOf } from '../../../stand-ins/smartstore/products/product'
 import { ON_SALE } from '../../../stand-ins/st11/product-details'
 import { summaryOf } from '../../../stand-ins/toss/products/product'
+import { paidPrice } from '../listings'
 import type { Shop, World } from '../world'
 import type { Finding } from './finding'
 
@@ -67,9 +67,8 @@ export function onSaleIn({ smartstore, toss, st11 }: World, { market, accountId 
       .of(accountId)
       .filter((product) => statusOf(product) === 'SALE')
       .map(({ code, form: { product } }) => {
-        const { salePrice, stockQuantity, detailAttribute, customerBenefit } = product
-        const policy = recordOf(recordOf(customerBenefit).immediateDiscountPolicy)
-        const price = salePrice - Number(recordOf(policy.discountMethod).value ?? 0)
+        const { stockQuantity, detailAttribute } = product
+        const price = paidPrice(product)
         const { optionUsable, optionCombinations } = detailAttribute.optionInfo
         const rows = (optionUsable && optionCombinations) || [{ price: 0, stockQuantity }]
         const choices = rows.map(({ optionName1: name = '', price: extra, stockQuantity: stock }) => ({
