@@ -52,23 +52,21 @@ let stores: CollectorStore[]
 let listStores: () => Promise<CollectorStore[]>
 /** How stores answer; without an entry they are read well. */
 let states: Map<string, Partial<StoreCollection>>
-/** What was read, a group at a time. */
-let groups: string[][]
+/** What was read, one after another. */
+let read: string[]
 let reading: () => Promise<unknown>
 let supplier: OrderSupplier
 let published: OrdersSnapshot[]
 
 const naver: MarketOrders = {
   groupOf: ({ storeId }) => storeId.charAt(0),
-  async collectSlotStores(group, run) {
-    groups.push(group.map(({ storeId }) => storeId))
-    for (const { storeId, title } of group) {
-      run.started(store(storeId))
-      await reading()
-      const row: StoreCollection = { storeId, title, state: 'ok', ...states.get(storeId) }
-      const read = row.state === 'ok' && { orders: [line(storeId)], sheets: [sheetOf(storeId)] }
-      run.finished({ store: row, orders: [], ...read })
-    }
+  async collect({ storeId, title }, { started }) {
+    read.push(storeId)
+    started()
+    await reading()
+    const row: StoreCollection = { storeId, title, state: 'ok', ...states.get(storeId) }
+    const found = row.state === 'ok' && { orders: [line(storeId)], sheets: [sheetOf(storeId)] }
+    return { store: row, orders: [], ...found }
   },
 }
 
@@ -77,7 +75,7 @@ beforeEach(() => {
   stores = [store('a1'), store('b1'), store('a2')]
   listStores = async () => stores
   states = new Map()
-  groups = []
+  read = []
   reading = async () => {}
   supplier = noSupplier
   published = []
@@ -115,7 +113,7 @@ function held() {
   }
 }
 
-test('the stores of one account are read in one go, and all see the orders without phone numbers', async () => {
+test('the stores of one account are read one after another, and all see the orders without phone numbers', async () => {
   stores.push(store('t1', { marketplaceType: 'toss' }))
   states.set('t1', { state: 'skipped' })
   collector.start()
@@ -129,7 +127,7 @@ test('the stores of one account are read in one go, and all see the orders witho
   collector.refreshOrders()
   await settle()
 
-  expect(groups).toEqual([['a1', 'a2'], ['b1'], ['t1']])
+  expect(read).toEqual(['a1', 'a2', 'b1', 't1'])
   expect(rows()).toEqual(['a1 ok', 'a2 ok', 'b1 ok', 't1 skipped'])
   expect(snapshot()).toMatchObject({ running: false, collectedAt: clock.now(), progress: { phase: 'done' } })
   expect(snapshot().nextRunAt).toBeUndefined()
@@ -155,15 +153,15 @@ test('whatever is asked for during a run is done by one run after it', async () 
   collector.refreshStoreOrders(['a1'])
   collector.refreshStoreOrders(['a2'])
   await next()
-  expect(groups).toEqual([['b1'], ['a1', 'a2']])
+  expect(read).toEqual(['b1', 'a1'])
   for (let time = 0; time < 5; time++) collector.refreshOrders()
   await next()
   await next()
-  expect(groups.slice(2)).toEqual([['a1', 'a2']])
+  expect(read.slice(1)).toEqual(['a1', 'a2', 'a1'])
   reading = async () => {}
   await next()
   await next()
-  expect(groups.slice(2)).toEqual([['a1', 'a2'], ['b1']])
+  expect(read.slice(3)).toEqual(['a1', 'a2', 'b1'])
 })
 
 test('what was confirmed during a run is not undone by it', async () => {
@@ -254,7 +252,6 @@ test('a store for which somebody waits goes before all others, and is read once'
   // A person wants to see this one.
   collector.refreshStoreOrdersNext('c1')
   await next()
-  await next()
   expect(answers).toEqual([])
   await next()
   await next()
@@ -265,7 +262,7 @@ test('a store for which somebody waits goes before all others, and is read once'
   ])
   reading = async () => {}
   await next()
-  expect(groups).toEqual([['a1', 'a2'], ['a1'], ['c1'], ['d1'], ['b1']])
+  expect(read).toEqual(['a1', 'a1', 'c1', 'd1', 'a2', 'b1'])
   expect(snapshot().running).toBe(false)
 })
 
@@ -275,13 +272,13 @@ test('a store is collected once after the last of several actions', async () => 
   await clock.advance(20_000)
   collector.refreshStoreOrdersLater('a1')
   await clock.advance(29_999)
-  expect(groups).toEqual([])
+  expect(read).toEqual([])
   await clock.advance(MINUTE)
-  expect(groups).toEqual([['a1']])
+  expect(read).toEqual(['a1'])
   collector.refreshStoreOrdersLater('a1')
   collector.refreshOrders()
   await clock.advance(MINUTE)
-  expect(groups).toEqual([['a1'], ['a1', 'a2'], ['b1']])
+  expect(read).toEqual(['a1', 'a1', 'a2', 'b1'])
 })
 
 test('nobody waits for a store that is logged out or deleted meanwhile', async () => {
@@ -331,20 +328,20 @@ test('the computer that does the automatic work collects every hour, and failed 
   expect(snapshot().nextRunAt).toBe(retryAt)
   expect(snapshot().stores.map((row) => row.retryAt)).toEqual([undefined, undefined, retryAt])
   await clock.advance(9 * MINUTE)
-  expect(groups).toEqual([['a1', 'a2'], ['b1'], ['b1'], ['b1']])
+  expect(read).toEqual(['a1', 'a2', 'b1', 'b1', 'b1'])
   states.clear()
   await clock.advance(12 * MINUTE)
-  groups = []
+  read = []
   await clock.advance(39 * MINUTE - 1)
-  expect(groups).toEqual([])
+  expect(read).toEqual([])
   await clock.advance(1)
-  expect(groups).toEqual([['a1', 'a2'], ['b1']])
+  expect(read).toEqual(['a1', 'a2', 'b1'])
 
   await clock.advance(10 * MINUTE)
   collector.refreshOrdersAfterWake(MINUTE)
-  groups = []
+  read = []
   await clock.advance(MINUTE)
-  expect(groups).toHaveLength(2)
+  expect(read).toHaveLength(3)
   collector.setAuto(false)
   expect(snapshot()).toMatchObject({ manualOnly: true, nextRunAt: undefined })
   expect(clock.pending()).toBe(0)
@@ -372,9 +369,9 @@ test.each([true, false])(
     expect(log).toMatchObject([{ code: 'COLLECT_FAILED', message: '주문 수집 실패: offline' }])
 
     listStores = listed
-    groups = []
+    read = []
     await clock.advance(3 * MINUTE)
-    expect(groups).toEqual([['a1', 'a2'], ['b1']])
+    expect(read).toEqual(['a1', 'a2', 'b1'])
     expect(snapshot().failure).toBeUndefined()
   },
 )
@@ -382,9 +379,7 @@ test.each([true, false])(
 test('a marketplace that cannot be asked fails only its own stores', async () => {
   stores.push(store('t1', { marketplaceType: 'toss' }))
   reading = async () => {
-    if (groups.length === 1 && snapshot().stores.length === 1) {
-      throw new CodedError('MARKET_LANE_WAIT', '다른 작업이 끝나지 않았습니다.')
-    }
+    if (read.at(-1) === 'a2') throw new CodedError('MARKET_LANE_WAIT', '다른 작업이 끝나지 않았습니다.')
   }
   collector.start()
   collector.refreshOrders()

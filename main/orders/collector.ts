@@ -272,12 +272,11 @@ export class OrderCollector {
     asked: ReadonlySet<string> | undefined,
     signal: AbortSignal,
   ) {
-    const { clock, markets, supplier } = this.deps
+    const { clock, supplier } = this.deps
     if (!asked) this.#board.keepOnly(new Set(listed.map(({ storeId }) => storeId)))
     for (const { storeId, marketplaceType } of listed) this.#marketOf.set(storeId, marketplaceType)
     const present = listed.filter(({ storeId }) => !this.#removedStores.has(storeId))
-    const groups = this.#groupsOf(present.filter(({ storeId }) => asked?.has(storeId) ?? true))
-    const stores = groups.flat()
+    const stores = this.#inGroups(present.filter(({ storeId }) => asked?.has(storeId) ?? true))
     const revisions = new Map<string, number>()
     const isCurrent = ({ store: { storeId } }: StoreCollectResult) =>
       this.#board.revision(storeId) === revisions.get(storeId)
@@ -313,18 +312,13 @@ export class OrderCollector {
     const left = new Set(stores)
     const isLeft = (store: CollectorStore) => left.has(store) && !this.#removedStores.has(store.storeId)
     for (;;) {
-      const awaited = this.#takeAwaited(present)
-      const group = awaited
-        ? [awaited]
-        : groups.map((all) => all.filter(isLeft)).find(({ length }) => length > 0)
-      if (group === undefined) break
-      for (const store of group) left.delete(store)
-      const [first] = group
-      if (first === undefined) continue
-      for (const { storeId } of group) revisions.set(storeId, this.#board.revision(storeId))
+      const store = this.#takeAwaited(present) ?? stores.find(isLeft)
+      if (store === undefined) break
+      left.delete(store)
+      revisions.set(store.storeId, this.#board.revision(store.storeId))
       // Show the store as being collected while it still waits for the marketplace.
-      show(first)
-      await readGroup(markets[first.marketplaceType], group, { signal, started, finished })
+      show(store)
+      finished(await this.#read(store, { signal, started: () => started(store) }))
       signal.throwIfAborted()
     }
 
@@ -349,6 +343,15 @@ export class OrderCollector {
     this.#tellCollected()
   }
 
+  /** A marketplace that can't be asked fails only its own stores. */
+  #read(store: CollectorStore, run: CollectionRun): Promise<StoreCollectResult> {
+    const { storeId, title, marketplaceType } = store
+    return this.deps.markets[marketplaceType].collect(store, run).catch((error: unknown) => {
+      const { state, message } = failedReading(centerFailure(error))
+      return { store: { storeId, title, state, message }, orders: [] }
+    })
+  }
+
   /** The next store for which somebody waits. */
   #takeAwaited(present: readonly CollectorStore[]): CollectorStore | undefined {
     const store = present.find(({ storeId }) => this.#awaitedStores.has(storeId))
@@ -356,14 +359,14 @@ export class OrderCollector {
     return store
   }
 
-  #groupsOf(stores: readonly CollectorStore[]): CollectorStore[][] {
+  #inGroups(stores: readonly CollectorStore[]): CollectorStore[] {
     const groups = new Map<string, CollectorStore[]>()
     for (const store of stores) {
       const { marketplaceType } = store
       const name = `${marketplaceType}:${this.deps.markets[marketplaceType].groupOf(store)}`
       groups.set(name, [...(groups.get(name) ?? []), store])
     }
-    return [...groups.values()]
+    return [...groups.values()].flat()
   }
 
   /** The supplier's side has compared only what was read now. A purchase may also match an order of another store. */
@@ -422,22 +425,5 @@ export class OrderCollector {
   #log(code: string, message: string, error: unknown) {
     const cls = classifyError(error)
     diag.log({ level: 'warn', area: 'smartstore', operation: 'order-collect', code, message, cls })
-  }
-}
-
-/** A marketplace that can't be asked fails only its own stores. */
-async function readGroup(market: MarketOrders, group: readonly CollectorStore[], run: CollectionRun) {
-  const left = new Map(group.map((store) => [store.storeId, store]))
-  const finished = (result: StoreCollectResult) => {
-    left.delete(result.store.storeId)
-    run.finished(result)
-  }
-  try {
-    await market.collectSlotStores(group, { ...run, finished })
-  } catch (error) {
-    const { state, message } = failedReading(centerFailure(error))
-    for (const { storeId, title } of left.values()) {
-      run.finished({ store: { storeId, title, state, message }, orders: [] })
-    }
   }
 }

@@ -48,15 +48,10 @@ afterEach(() => {
   setup.loginWindow.open = false
 })
 
-async function collect(): Promise<StoreCollectResult | undefined> {
-  const results: StoreCollectResult[] = []
-  await shop.orders.collectSlotStores([store], {
-    signal: new AbortController().signal,
-    started() {},
-    finished: (result) => void results.push(result),
-  })
-  const [result] = results
-  if (result?.store.state === 'ok') board = result.orders
+async function collect(): Promise<StoreCollectResult> {
+  const { signal } = new AbortController()
+  const result = await shop.orders.collect(store, { signal, started() {} })
+  if (result.store.state === 'ok') board = result.orders
   return result
 }
 

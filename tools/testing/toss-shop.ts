@@ -34,14 +34,9 @@ export function tossShop(setup: Awaited<ReturnType<typeof tossSetup>>, folder: s
     refreshStoreOrders() {},
   })
   const collect = async (): Promise<StoreCollectResult> => {
-    const results: StoreCollectResult[] = []
-    await market.orders.collectSlotStores(store ? [store] : [], {
-      signal: new AbortController().signal,
-      started() {},
-      finished: (result) => void results.push(result),
-    })
-    const [result] = results
-    if (result === undefined) throw new Error('Nothing was collected')
+    if (store === undefined) throw new Error('There is no store')
+    const { signal } = new AbortController()
+    const result = await market.orders.collect(store, { signal, started() {} })
     if (result.store.state === 'ok') board.orders = result.orders
     return result
   }

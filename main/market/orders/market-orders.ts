@@ -7,9 +7,8 @@ import type { ProductCounts, ProductStatusCounts } from '../../../shared/product
 export interface CollectionRun {
   /** Aborted when the collection is stopped. */
   signal: AbortSignal
-  /** Called when the reading of this store begins, after all waiting. */
-  started(store: CollectorStore): void
-  finished(result: StoreCollectResult): void
+  /** Called when the reading of the store begins, after all waiting. */
+  started: () => void
 }
 
 /** What a marketplace shows of some orders at this moment. Those that are missing it doesn't show as to be sent. */
@@ -19,13 +18,10 @@ export type OrdersLook = Pick<StoreCollectResult, 'orders' | 'sheets'>
 export interface MarketOrders {
   /** Its lists hide receivers, which are asked for once and kept. */
   readonly keepsReceivers?: boolean
-  /** Stores with the same group are read together. */
+  /** Stores with the same group are read one after another: they share a login and its page. */
   groupOf(store: CollectorStore): string
-  /**
-   * Reads the stores of one group, one after another. A store that fails has that as its result. Rejects only when the
-   * marketplace could not be asked at all.
-   */
-  collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun): Promise<void>
+  /** A store that fails has that as its result. Rejects only when the marketplace could not be asked at all. */
+  collect(store: CollectorStore, run: CollectionRun): Promise<StoreCollectResult>
   /**
    * Reads the orders of these lines and what their buyers want to cancel, which takes a few requests where the whole store
    * takes dozens. Returns undefined when they are too far apart for that.

@@ -70,11 +70,9 @@ async function collect(
   { from = smartstore, signal = new AbortController().signal, started = (_store: CollectorStore) => {} } = {},
 ) {
   const results: StoreCollectResult[] = []
-  await from.collectSlotStores(wanted, {
-    signal,
-    started,
-    finished: (result) => void results.push(result),
-  })
+  for (const store of wanted) {
+    results.push(await from.collect(store, { signal, started: () => started(store) }))
+  }
   return results
 }
 const outcomes = (results: readonly StoreCollectResult[]) =>
@@ -284,10 +282,10 @@ test('nothing is asked while somebody logs in, nor for a store without an accoun
   expect(setup.center.calls()).toEqual([])
 })
 
-test('a stopped run ends in the middle of a store and leaves the others alone', async () => {
+test('a stopped run ends in the middle of a store', async () => {
   const run = new AbortController()
   setup.center.fail(LIST, { ending: 'silence' })
-  const reading = collect([living, camping], run)
+  const reading = collect([living], run)
   await setup.center.arrived(LIST)
   run.abort()
   expect(outcomes(await reading)).toEqual([['skipped', '수집이 중지되었습니다.', false]])

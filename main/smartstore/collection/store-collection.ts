@@ -47,10 +47,7 @@ const UNREACHED: Outcome = { state: 'error', message: '스마트스토어에 연
 /** The store was found on another account, whose turn it is not. A record of its own, by which that is told apart. */
 const MOVED = { ...UNREACHED }
 
-/**
- * Reads the orders of SmartStore stores. Those of one account share a page, but the account comes free after each of them:
- * a person who works on an order must not wait for all.
- */
+/** Reads the orders of SmartStore stores. */
 export class SmartstoreOrders implements MarketOrders {
   readonly #lines: LastingLines
   readonly #short: ShortLists
@@ -80,24 +77,16 @@ export class SmartstoreOrders implements MarketOrders {
     return this.deps.center.work(storeId, job, (page) => readOrdersOf(page, lines))
   }
 
-  async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
-    for (const store of stores) {
-      if (run.signal.aborted) break
-      // The account works for one store at a time.
-      run.finished(this.#result(store, await this.#collect(store, run)))
-    }
-  }
-
-  async #collect(store: CollectorStore, run: CollectionRun): Promise<Outcome> {
+  async collect(store: CollectorStore, run: CollectionRun): Promise<StoreCollectResult> {
     const outcome = await this.#visit(store, run)
     // A person may log the account in again meanwhile, which moves its stores to a new slot. Read those there.
-    return outcome === MOVED ? this.#visit(store, run) : outcome
+    return this.#result(store, outcome === MOVED ? await this.#visit(store, run) : outcome)
   }
 
   async #visit(store: CollectorStore, run: CollectionRun): Promise<Outcome> {
     const slot = this.deps.session.slots.get(store.storeId)
     const read = () => {
-      run.started(store)
+      run.started()
       return this.#collectStore(store, slot, { signal: run.signal })
     }
     // Without an account no request is sent, so don't wait for the lane.

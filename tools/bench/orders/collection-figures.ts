@@ -24,13 +24,9 @@ export const collectionFigures: FigureGroup = {
       })
       const collect = async () => {
         setup.center.forgetCalls()
-        await smartstore.collectSlotStores([collectorStore(stores[0])], {
-          signal: new AbortController().signal,
-          started() {},
-          finished({ store: { state, message } }) {
-            if (state !== 'ok') throw new Error(`${state}: ${message}`)
-          },
-        })
+        const run = { signal: new AbortController().signal, started() {} }
+        const { store } = await smartstore.collect(collectorStore(stores[0]), run)
+        if (store.state !== 'ok') throw new Error(`${store.state}: ${store.message}`)
       }
       // The first collection also starts the browser, so it is not measured.
       await collect()
