@@ -29,6 +29,17 @@ export interface LaneLease {
   readonly locks: string[]
 }
 
+/**
+ * How much earlier a job must have come to go before more urgent ones. Without that two kinds of work that take turns, such
+ * as the orders and inquiries of forty stores, would keep all others away until one of them has ended.
+ */
+const HEAD_START_MS = {
+  order: { user: -Infinity, automatic: 0 },
+  inquiry: { user: 0, automatic: 15 * SECOND },
+  product: { user: 15 * SECOND, automatic: MINUTE },
+  maintenance: { user: MINUTE, automatic: 5 * MINUTE },
+}
+
 interface Waiter {
   lease: LaneLease
   needs: LaneNeeds | undefined
@@ -140,8 +151,7 @@ export class MarketLane {
 
   #handOver() {
     if (this.#holder !== undefined) return
-    const locks = [...this.#paused].flatMap((lease) => lease.locks)
-    const next = this.#waiters.find((waiter) => !this.#isBlocked(waiter, locks))
+    const next = this.#next()
     if (next === undefined) return
     this.#hold(next.lease)
     this.#end(next)
@@ -150,6 +160,17 @@ export class MarketLane {
       const seconds = Math.round(waited / SECOND)
       this.#log('info', `${this.#name} 작업 차례를 ${seconds}초 기다린 뒤 시작: ${next.lease.label}`)
     }
+  }
+
+  #next(): Waiter | undefined {
+    const locks = [...this.#paused].flatMap((lease) => lease.locks)
+    const ready = this.#waiters.filter((waiter) => !this.#isBlocked(waiter, locks))
+    const firstOfEach = new Map(ready.toReversed().map((waiter) => [urgency(waiter.lease), waiter]))
+    const dueAt = ({ lease: { priority, user }, since }: Waiter) =>
+      since + HEAD_START_MS[priority][user ? 'user' : 'automatic']
+    const inTurn = (one: Waiter, other: Waiter) =>
+      dueAt(one) - dueAt(other) || urgency(one.lease) - urgency(other.lease)
+    return [...firstOfEach.values()].toSorted(inTurn)[0]
   }
 
   #hold(lease: LaneLease) {

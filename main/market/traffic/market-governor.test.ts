@@ -51,6 +51,25 @@ test('the most urgent job is next, then the one a person waits for, then the fir
   expect(clock.pending()).toBe(0)
 })
 
+test('two kinds of work that take turns keep no other away', async () => {
+  const { clock, governor, started, job } = setUp()
+  const lasts = 10 * SECOND
+  const all = async (kind: LanePriority) => {
+    for (let store = 0; store < 40; store++) await job(kind, kind, { lasts })
+  }
+  const rounds = [all('order'), all('inquiry')]
+  const own = governor.asUser(() => job("person's product", 'product'))
+  const catalog = job('catalog', 'product')
+  await clock.advance(MINUTE / 2)
+  void governor.asUser(() => job("person's order", 'order'))
+  await clock.advance(MINUTE)
+  expect(started.indexOf("person's product")).toBeLessThan(4)
+  expect(started.indexOf("person's order")).toBeLessThan(5)
+  expect(started.indexOf('catalog')).toBeGreaterThan(5)
+  await clock.advance(14 * MINUTE)
+  await Promise.all([...rounds, own, catalog])
+})
+
 test('what a job starts shares its lane and its priority, until the job has ended', async () => {
   const { clock, governor, started, job } = setUp()
   const outer = governor.run('smartstore', 'order', 'outer', async () => {
