@@ -86,6 +86,7 @@ export class HomeData {
         listen: kovela.inquiries.onUpdated,
         read: kovela.inquiries.get,
         take: (next) => {
+          this.#takeConnections(next)
           this.inquiries = next
           this.tell('inquiries')
         },
@@ -152,6 +153,17 @@ export class HomeData {
       const { state, collectedAt } = before.get(row.storeId) ?? {}
       const isNew = row.state !== state || row.collectedAt !== collectedAt
       if (isNew && stateOfCollection(row) !== 'unknown') this.#connections.delete(row.storeId)
+    }
+  }
+
+  /** The inquiries of a store may have been read after its orders, and have met a lost login. */
+  #takeConnections({ stores }: InquiriesSnapshot) {
+    const before = new Map(this.inquiries?.stores.map((row) => [row.storeId, row.collectedAt]))
+    const orders = new Map(this.orders?.stores.map((row) => [row.storeId, row.collectedAt]))
+    for (const { storeId, state, collectedAt } of stores) {
+      const isNews = collectedAt !== before.get(storeId) && collectedAt > (orders.get(storeId) ?? 0)
+      if (isNews && state !== 'error')
+        this.#connections.set(storeId, { state: state === 'ok' ? 'logged-in' : state })
     }
   }
 

@@ -83,6 +83,9 @@ test('the menu tells what the last collection found, not what the stores page sa
   await screen.press('주문관리')
   await collect('ok', 2)
   await screen.holds(`document.querySelector('.nav-stores') === null`)
+  const lost = { storeId: 'store-3', title: '별빛주방', state: 'logged-out', collectedAt: 3 } as const
+  await screen.tell('inquiries', 'onUpdated', { ...screen.backend.inquiries, stores: [lost] })
+  await screen.holds(`${entry}?.endsWith('로그인 필요')`)
 })
 
 test('what is pushed between press and release loses no click', async () => {
@@ -260,7 +263,10 @@ test('the smallest window shows an order’s details and the steps of all orders
   await screen.page.keyboard.press('[')
   await screen.holds(`${menu} < 100`)
   // Folded, it has no room for the stores to choose from.
-  for (let press = 0; press < 2; press++) await screen.page.click('[data-order-control="nav:stores"]')
+  const stores = `document.querySelector('[data-order-control="nav:stores"]')`
+  await screen.page.evaluate(`${stores}.click()`)
+  await screen.holds(`${title} === '스토어'`)
+  await screen.page.evaluate(`${stores}.click()`)
   await screen.holds(`${menu} > 100 && document.querySelector('.nav-store').clientWidth > 100`)
   await screen.page.setViewport({ width: 1440, height: 900 })
   await screen.holds(`${menu} > 100 && localStorage['kovela.navCollapsed'] === undefined`)

@@ -9,6 +9,7 @@ import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { toast } from '../ui/dialogs/toast'
 import { modal } from '../ui/dialogs/work-dialog'
 import { element } from '../ui/elements'
+import { storeErrors } from '../ui/lists/store-errors'
 import { afterPress } from '../ui/repaint'
 import { shortcutKey } from '../ui/shortcut-key'
 import { AnswerDrafts, isSameQuestion } from './answer-drafts'
@@ -18,7 +19,7 @@ import { type InquiryTab, inquiryHeader } from './inquiry-header'
 import { inquiryTable, type Sorting } from './inquiry-table'
 import { inquiryToolbar } from './inquiry-toolbar'
 import { editReplies } from './reply-templates'
-import { storeTroubles } from './store-troubles'
+import { inquiryErrors } from './inquiry-errors'
 
 /** The questions of all stores' customers: read one, answer it, and go on with the next. */
 export function inquiriesPage(home: Home): HomePage {
@@ -58,7 +59,7 @@ export function inquiriesPage(home: Home): HomePage {
   detail.append(content.element)
   const split = element('div', undefined, 'inquiry-split')
   split.append(table.element, detail)
-  const troubles = storeTroubles()
+  const troubles = storeErrors((storeId) => home.go('stores', { storeId }))
   panel.append(header.element, progress.element, toolbar.element, split, troubles.element)
 
   /** `keep` keeps the scroll position: for new data, not for a new filter. */
@@ -80,7 +81,8 @@ export function inquiriesPage(home: Home): HomePage {
     if (!gone) selected = shownChat ?? visible[0]
     const isKnown = isAnswered ? answered !== undefined : isCounted(data.inquiries)
     table.update(visible, { keep, answered: isAnswered, isKnown, emptyText: emptyText() })
-    troubles.update(shown, filter.storeId, data.inquiries?.running === true)
+    const read = (shown?.stores ?? []).filter(({ storeId }) => !filter.storeId || storeId === filter.storeId)
+    troubles.show(inquiryErrors(read, data.inquiries?.running === true))
     showDetail(moves && keep)
   }
 

@@ -5,11 +5,9 @@ import { filterPreConvertedOrders, preAddNoticeDismissed } from '../../shared/st
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../../shared/orders/snapshot'
-import { button, element, mark } from '../ui/elements'
-import { type Fold, foldKinds } from '../ui/fold-kinds'
-import { icon } from '../ui/icons'
+import { button, element } from '../ui/elements'
 import { keyedList } from '../ui/lists/keyed-list'
-import { tag } from '../ui/repaint'
+import type { StoreError } from '../ui/lists/store-errors'
 import { retryNotice } from './collect-progress-panel'
 
 const DISMISSED_KEY = 'orders.preAddDismissed'
@@ -105,12 +103,6 @@ export function storeErrorText(
   return `${title}: ${[retry, center, named].filter(Boolean).join(' · ')}`
 }
 
-interface StoreError {
-  storeId: string
-  text: string
-  kind: string
-}
-
 const kindOf = ({ state, ownerclan }: StoreCollection) =>
   state === 'ok'
     ? ownerclan?.state === 'error'
@@ -118,52 +110,12 @@ const kindOf = ({ state, ownerclan }: StoreCollection) =>
       : '오너클랜 계정 없음'
     : stateTexts[state]
 
-/** One line for each store whose last collection is incomplete. A click opens that store. */
-export function storeErrors(openStore: (storeId: string) => void) {
-  const list = element('div', undefined, 'store-errors scroll')
-  const opened = new Set<string>()
-  let errors: readonly StoreError[] = []
-  const show = keyedList<StoreError | Fold<StoreError>>(list, {
-    key: (line) => ('fold' in line ? `fold ${line.fold}` : line.storeId),
-    signature: (line) => ('fold' in line ? JSON.stringify([line.entries.length, line.isOpen]) : line.text),
-    draw(line) {
-      if (!('fold' in line))
-        return tag(
-          drawLine(line.text, () => openStore(line.storeId)),
-          line.storeId,
-        )
-      const { fold, entries, isOpen } = line
-      const made = drawLine(`${fold} · 스토어 ${entries.length}곳`, () => {
-        if (!opened.delete(fold)) opened.add(fold)
-        draw()
-      })
-      made.ariaExpanded = String(isOpen)
-      made.append(icon('chevron-down'))
-      return tag(made, `fold ${fold}`)
-    },
+/** The stores whose last collection is incomplete. */
+export function orderErrors({ failure, stores, running }: OrdersSnapshot): StoreError[] {
+  const general = failure === undefined || running ? [] : [{ storeId: '', text: failure, kind: '주문 수집' }]
+  const ofStores = stores.flatMap((store) => {
+    const text = storeErrorText(store, running)
+    return text === undefined ? [] : [{ storeId: store.storeId, text, kind: kindOf(store) }]
   })
-  const draw = () => show(foldKinds(errors, ({ kind }) => kind, opened))
-  return {
-    element: list,
-    update(snapshot: OrdersSnapshot | undefined) {
-      const { failure, stores = [], running = false } = snapshot ?? {}
-      const general =
-        failure === undefined || running ? [] : [{ storeId: '', text: failure, kind: '주문 수집' }]
-      const ofStores = stores.flatMap((store) => {
-        const text = storeErrorText(store, running)
-        return text === undefined ? [] : [{ storeId: store.storeId, text, kind: kindOf(store) }]
-      })
-      errors = [...general, ...ofStores]
-      list.hidden = errors.length === 0
-      draw()
-    },
-  }
-}
-
-function drawLine(text: string, action: () => void) {
-  const line = button('', action)
-  line.className = 'quiet store-error'
-  line.append(mark('alert'), element('span', text, 'cut'))
-  line.title = text
-  return line
+  return [...general, ...ofStores]
 }

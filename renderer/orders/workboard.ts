@@ -5,12 +5,13 @@ import { isAppManaged } from '../../shared/stores/stores'
 import { logIn } from '../attention/log-in'
 import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
+import { storeErrors } from '../ui/lists/store-errors'
 import { onNewDay } from '../ui/new-day'
 import { afterPress } from '../ui/repaint'
 import { statusCounters, workChips } from './board-filters'
 import { boardHeading } from './board-heading'
 import { pressKey } from './board-keys'
-import { preAddBanner, storeErrors } from './board-notices'
+import { orderErrors, preAddBanner } from './board-notices'
 import { boardToolbar } from './board-toolbar'
 import { type BoardView, listOrders } from './board-view'
 import { collectProgressPanel } from './collect-progress-panel'
@@ -83,7 +84,7 @@ export function ordersPage(home: Home): HomePage {
     showProgress()
     showBanner()
     toolbar.showStores(stores, storeId)
-    errors.update(snapshot)
+    errors.show(snapshot ? orderErrors(snapshot) : [])
 
     const listed = listOrders(all, view, fresh.keys(), now)
     shown = listed.shown
