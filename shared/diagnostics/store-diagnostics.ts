@@ -156,7 +156,9 @@ function labelOf(view: StoreView): string {
   return isEither(view, 'ok') ? '정상' : '확인 전'
 }
 
-function calmDescription({ order, inquiry }: StoreView): string {
+function calmDescription({ order, inquiry, marketplaceType }: StoreView): string {
+  // Its inquiries are not read here.
+  if (order?.state === 'ok' && marketplaceType === 'st11') return '주문 정상'
   if (order?.state === 'ok' && inquiry?.state === 'ok') return '주문·문의 정상'
   if (order?.state === 'ok') return '주문 정상 · 문의 아직 확인 전'
   if (inquiry?.state === 'ok') return '문의 정상 · 주문 아직 확인 전'

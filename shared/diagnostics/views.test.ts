@@ -142,6 +142,7 @@ test('every trouble of a store is named, with the buttons that help', () => {
       collected('a', { state: 'logged-out', ownerclan: { state: 'error' } }),
       collected('t', { state: 'logged-out' }),
       collected('b', { collectedAt: ago(2) }),
+      collected('e', {}),
     ],
   }
   const stores = [
@@ -150,6 +151,7 @@ test('every trouble of a store is named, with the buttons that help', () => {
     store('c'),
     store('t', { marketplaceType: 'toss' }),
     store('u', { marketplaceType: 'toss' }),
+    store('e', { marketplaceType: 'st11' }),
   ]
   const { rows, problems, problemCount } = deriveStoreDiagnostics(stores, orders, undefined, now)
   expect(
@@ -164,6 +166,7 @@ test('every trouble of a store is named, with the buttons that help', () => {
     ['b', '정상', [], '주문 정상 · 문의 아직 확인 전 · 마지막 수집 2시간 전'],
     ['c', '확인 전', [], '아직 수집 상태를 확인하지 않았습니다.'],
     ['t', '로그인 필요', ['login'], '토스쇼핑 파트너스 로그인이 필요합니다.'],
+    ['e', '정상', [], '주문 정상'],
   ])
   expect(problems).toMatchObject({ centerLogin: 2, ownerclan: 1 })
   expect(problemCount).toBe(2)
