@@ -109,8 +109,8 @@ export class St11OrderCenter implements OrderCenter {
       },
       look: (action, lines) => {
         const requestOf = (productOrderNo: string) => refOf(productOrderNo)?.ordPrdCnSeq
-        const wanted = { action, storeId, lines, requestOf, now: this.deps.clock.now() }
-        return onPage({ readsOnly: true }, (page) => readChanged(page, wanted))
+        const wanted = { action, storeId, lines, now: this.deps.clock.now() }
+        return onPage({ readsOnly: true }, (page) => readChanged(page, wanted, requestOf))
       },
     }
   }
