@@ -146,6 +146,15 @@ test('the whole store is read only where the marketplace does not show everythin
   }
 })
 
+test('an automation has no store read for a line that nothing has come of before', async () => {
+  desk = { dispatch: sends(['confirmed']) }
+  const automatic = new OrderActions({ center, ...deps, wasInVain: () => true })
+  expect(await automatic.registerInvoices('s', invoices('confirmed'), all)).toMatchObject({
+    data: { registered: [], uncertain: [{ productOrderNo: 'confirmed' }] },
+  })
+  expect(events).not.toContain('read back')
+})
+
 test.each([
   ['the store could not be read', {}, undefined],
   ['the answer never came', { unanswered: true }, [shipped('confirmed')]],

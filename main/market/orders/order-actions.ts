@@ -55,6 +55,11 @@ export interface OrderActionsDeps {
     refreshStoreOrdersAndWait: (storeId: string) => Promise<boolean>
   }
   sent: SentActions
+  /**
+   * Something was sent for this line before, and nothing has come of it. Only for automations: there may be many such lines,
+   * each is sent alone, and the whole store is not read for each. A person waits for what has become of it.
+   */
+  wasInVain?: (storeId: string, productOrderNo: string) => boolean
   /** Whether this has failed lately because the center answered otherwise than before. Then one line is tried alone. */
   isTry?: (action: MarketOrderAction) => boolean
 }
@@ -445,8 +450,11 @@ export class OrderActions implements MarketActions {
     attempt: Attempt,
     isWhole: (lines: readonly OrderLine[]) => boolean,
   ): Promise<readonly OrderLine[]> {
-    const { seen } = attempt
-    if (seen === undefined || !isWhole(seen)) return this.#readBack(storeId, attempt)
+    const { seen = [], sent, refused = [] } = attempt
+    // What was refused ends here, if the store shows it undone.
+    const isInVain =
+      sent.length > refused.length && sent.every((number) => this.deps.wasInVain?.(storeId, number))
+    if (!isInVain && !(attempt.seen && isWhole(seen))) return this.#readBack(storeId, attempt)
     this.deps.orders.publishSeenOrders(storeId, seen)
     this.deps.orders.refreshStoreOrdersLater(storeId)
     return seen
