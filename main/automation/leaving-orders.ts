@@ -12,7 +12,7 @@ interface LeavingOrdersDeps {
   clock: Pick<Clock, 'now'>
   lines: () => readonly OrderLine[]
   told: NewsDeps['told']
-  isOfAnother: NewsDeps['isOfAnother']
+  isOwn: NewsDeps['isOwn']
   notice: (notices: LocalNotice[]) => void
 }
 
@@ -20,7 +20,7 @@ interface LeavingOrdersDeps {
  * Older orders are not collected any more. On the last day of one that still waits for the seller they hear of it once:
  * from then on only the marketplace shows it.
  */
-export function tellOfLeavingOrders({ clock, lines, told, isOfAnother, notice }: LeavingOrdersDeps) {
+export function tellOfLeavingOrders({ clock, lines, told, isOwn, notice }: LeavingOrdersDeps) {
   const now = clock.now()
   const keyOf = (line: OrderLine) => `leaving:${lineKey(line)}`
   const leaving = lines().filter(
@@ -28,7 +28,7 @@ export function tellOfLeavingOrders({ clock, lines, told, isOfAnother, notice }:
       (line.paidAt ?? line.orderedAt) <= now - (LOOKBACK_DAYS - 1) * DAY &&
       lineFlags(line).actionable &&
       !line.sentByMarket &&
-      !isOfAnother(line.storeId) &&
+      isOwn(line.storeId) &&
       !told.has(keyOf(line)),
   )
   for (const [storeId, own] of groupBy(leaving, (line) => line.storeId)) {

@@ -108,7 +108,7 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
       isHeld: (_line: unknown, action: MarketOrderAction) => held.includes(action),
       notice: (batch: LocalNotice[]) => void notices.push(...batch),
       kakao: (events: KakaoEvent[]) => void messages.push(...events),
-      isOfAnother: (storeId: string) => left.has(storeId),
+      isOwn: (storeId: string) => !left.has(storeId),
       kakaoDedupeKey: (...facts: unknown[]) => JSON.stringify(facts),
       /** Each automation that is started reads it anew. */
       get told() {

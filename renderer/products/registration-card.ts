@@ -8,7 +8,9 @@ import {
   type RegistrationResult,
 } from '../../shared/products/registration-record'
 import { ST11_REGISTER_PAUSED, ST11_REGISTER_PAUSED_MESSAGE } from '../../shared/st11/register-pause'
+import { ask } from '../ui/bridge'
 import { choice } from '../ui/choice'
+import { toast } from '../ui/dialogs/toast'
 import { confirmAction } from '../ui/dialogs/work-dialog'
 import { button, element } from '../ui/elements'
 import { checkbox } from '../ui/fields'
@@ -308,9 +310,14 @@ export function registrationCard(
   }
 }
 
+async function openFolder() {
+  const answer = await ask(kovela.app.openDataFolder())
+  if (!answer.ok) toast(answer)
+}
+
 /** SmartStore takes new products only in its own form, which the seller has to save there. */
 const formFolder = (missing?: string) =>
-  missing === REGISTER_FORM_MISSING ? [button('폴더 열기', () => void kovela.app.openDataFolder())] : []
+  missing === REGISTER_FORM_MISSING ? [button('폴더 열기', openFolder)] : []
 
 const unfinished =
   (kind: string) =>
