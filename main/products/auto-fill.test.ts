@@ -3,6 +3,7 @@ import type { AppSettings } from '../../shared/account/settings-record'
 import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
 import { HOUR } from '../../shared/base/time'
 import type { MarketplaceType } from '../../shared/market/marketplace'
+import { emptyResult } from '../../shared/products/registration-record'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import type { MarketFilling, StoreRoom } from '../market/products/registration/filling'
@@ -11,7 +12,7 @@ import { AutoFill } from './auto-fill'
 import type { RegisterProducts } from './registration-port'
 
 const on = { enabled: true, mode: 'count', count: 1000 } as const
-const registered = { registered: [], failed: [], excluded: [], replaced: 0, enrichPending: 0 }
+const registered = emptyResult()
 let settings: AppSettings
 let isOwner: boolean
 let loggedIn: Set<string>

@@ -55,6 +55,13 @@ export class RotationHistory {
   }
 }
 
+/** How many products are to take the place of deleted ones. Earlier versions kept only what the last run did. */
+export function missingIn({ missing, lastResult }: Pick<RotationState, 'missing' | 'lastResult'>): number {
+  if (missing !== undefined) return missing
+  if (lastResult === undefined || lastResult.refillByFill) return 0
+  return Math.max(0, lastResult.deleted - lastResult.registered)
+}
+
 function entriesIn(json: unknown): Map<string, Entry> {
   if (!isRecord(json)) throw new Error('no entries')
   return new Map(

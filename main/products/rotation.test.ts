@@ -5,12 +5,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { DeletionProgress, DeletionResult } from '../../shared/products/keeping/deletion-record'
+import { emptyResult } from '../../shared/products/registration-record'
 import type { Store } from '../../shared/stores/store-record'
 import { DAY, HOUR } from '../../shared/base/time'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { CodedError } from '../base/errors'
 import { StoreFullError } from '../market/products/registration/registration'
 import type { RegisterProducts } from './registration-port'
+import { OtherExchanges } from './other-exchanges'
 import { Rotation } from './rotation'
 import { until } from '../../tools/until'
 
@@ -18,7 +20,7 @@ const NIGHT = new Date(2026, 2, 1, 3).getTime()
 const store = { storeId: '__proto__', title: '', managedBy: 'app' }
 const { storeId } = store
 const result: DeletionResult = { deleted: ['1', '2'], failed: [], uncertain: [], skipped: [] }
-const registered = { registered: [], failed: [], excluded: [], replaced: 0, enrichPending: 0 }
+const registered = emptyResult()
 
 let folder: string
 let clock: FakeClock
@@ -38,6 +40,10 @@ const remove = vi.fn<ConstructorParameters<typeof Rotation>[0]['remove']>()
 const register = vi.fn<RegisterProducts>()
 const checkStatus = vi.fn(async () => ({ state: 'logged-in' }) as const)
 
+/** Compares the store's catalog with the marketplace. */
+let compare: (id: string) => unknown
+let others: OtherExchanges
+
 const open = () =>
   new Rotation({
     clock,
@@ -52,6 +58,7 @@ const open = () =>
     registrationObstacle: async () => obstacle,
     allowance: async () => allowance,
     isFillIncomplete: async () => fillIncomplete,
+    hadOtherExchange: others.hadOne,
     remove,
     register,
     standing: async () => standing,
@@ -72,6 +79,8 @@ beforeEach(() => {
   deletion = undefined
   stores = [store]
   isOwner = true
+  compare = (id) => others.noteCompared({ storeId: id, isFirst: false, added: 3, removed: 4 })
+  others = new OtherExchanges({ compare: async (id) => compare(id) })
   unsettled = new Map()
   standing = 0
   listed = ['W1', 'W2', 'W3']
@@ -111,6 +120,22 @@ test('as many products are registered as were deleted, once in a while', async (
     missing: 2,
     nextAt: new Date(2026, 2, 6, 2).getTime(),
   })
+})
+
+test('what another computer has exchanged before this one took over waits for its next time', async () => {
+  const rotation = open()
+  others.automatic(true, false)
+  // Its list is too long to be read at once.
+  compare = () => {}
+  await rotation.run()
+  // The other one may have been cut off before it registered the new ones.
+  compare = () => others.noteCompared({ storeId, isFirst: false, added: 5, removed: 50 })
+  await rotation.run()
+  await rotation.run()
+  expect(remove).not.toHaveBeenCalled()
+  await clock.advance(5 * DAY)
+  await rotation.run()
+  expect(remove).toHaveBeenCalledTimes(1)
 })
 
 test('the run is on the disk before anything is deleted', async () => {

@@ -36,10 +36,19 @@ export interface RegistrationResult {
   unconfirmed?: number
 }
 
-/** The store's present or last registration. */
+/** Of a run that has not done anything yet. */
+export const emptyResult = (): RegistrationResult => ({
+  registered: [],
+  failed: [],
+  excluded: [],
+  replaced: 0,
+  enrichPending: 0,
+})
+
 /** The seller has not saved SmartStore's own form for new products yet. */
 export const REGISTER_FORM_MISSING = 'REGISTER_FORM_MISSING'
 
+/** The store's present or last registration. */
 export interface RegistrationProgress {
   storeId: string
   state: 'running' | 'done' | 'failed'

@@ -6,6 +6,7 @@ import { productsByNumber } from '../../market/products/deletion'
 import { delayIn } from '../../market/traffic/jitter'
 import { STARTUP_DELAY } from '../../market/traffic/market-limits'
 import { AutoFill } from '../../products/auto-fill'
+import { OtherExchanges } from '../../products/other-exchanges'
 import { Rotation } from '../../products/rotation'
 import type { AppContext } from '../app-context'
 import { logRecurring } from '../life/recurring-work'
@@ -74,6 +75,9 @@ export function openStocking(
   }
 
   const fillOf = (storeId: string) => fills.get(list.storeMarkets(storeId))
+  const others = new OtherExchanges({ compare: catalog.reconcile })
+  ends.add(catalog.onCompared(others.noteCompared))
+  life.add({ automatic: others.automatic })
   const rotation = new Rotation({
     ...deps,
     clock,
@@ -84,6 +88,7 @@ export function openStocking(
     registrationObstacle: registration.obstacle,
     allowance: registration.allowance,
     isFillIncomplete: async (storeId) => (await fillOf(storeId)?.isIncomplete(storeId)) ?? false,
+    hadOtherExchange: others.hadOne,
     remove: deletion.deleteProducts,
     async standing(storeId, channelNos) {
       const { deletion: center } = markets[list.storeMarkets(storeId)].products

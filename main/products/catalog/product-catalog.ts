@@ -47,6 +47,16 @@ export interface CatalogChange {
   kept?: number
 }
 
+export interface ComparedCatalog {
+  storeId: string
+  /** There was no catalog before. */
+  isFirst: boolean
+  /** Products that did not come from this computer. */
+  added: number
+  /** Undefined where nobody can tell. */
+  removed: number | undefined
+}
+
 interface ProductCatalogDeps {
   clock: Pick<Clock, 'now' | 'sleep'>
   folder: string
@@ -82,6 +92,9 @@ export class ProductCatalog implements RegisteredProducts {
   readonly #added = new Emitter<{ storeId: string; itemKey: string; sentAt?: number }>()
   /** A marketplace has accepted a new product, or had got one from another computer. */
   readonly onAdded = this.#added.on
+  readonly #compared = new Emitter<ComparedCatalog>()
+  /** A catalog was compared with its marketplace, or built. */
+  readonly onCompared = this.#compared.on
 
   constructor(private readonly deps: ProductCatalogDeps) {}
 
@@ -205,6 +218,7 @@ export class ProductCatalog implements RegisteredProducts {
       await this.#pause()
       editAgain()
       const itemKeys = new Set<string>()
+      const isFirst = this.#load(storeId) === undefined
       const change = take({ items, ids, additive, unlisted }, itemKeys)
       this.#forgetInterrupted(storeId)
       // Before the catalog is saved: if the application ends now, the next check finds them again.
@@ -213,6 +227,8 @@ export class ProductCatalog implements RegisteredProducts {
         await this.#pause()
       }
       await this.#save(storeId)
+      const { added, removed } = change
+      this.#compared.emit({ storeId, isFirst, added, removed: additive ? undefined : removed })
       return change
     } finally {
       if (this.#interrupted.get(storeId) === undefined) this.#journals.delete(storeId)

@@ -6,11 +6,12 @@ import {
   requireServiceCenterPhone,
   StoreSettingMissingError,
 } from '../../../shared/products/register-settings'
-import type {
-  RegisterPreview,
-  RegistrationProgress,
-  RegistrationRequest,
-  RegistrationResult,
+import {
+  emptyResult,
+  type RegisterPreview,
+  type RegistrationProgress,
+  type RegistrationRequest,
+  type RegistrationResult,
 } from '../../../shared/products/registration-record'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import type { KovelaApi } from '../../account/kovela-api'
@@ -207,8 +208,7 @@ export class ProductRegistration {
       startedAt: this.deps.clock.now(),
     }
     this.deps.records.begin(record)
-    const result = { registered: [], failed: [], excluded: [], replaced: 0, enrichPending: 0 }
-    return { record, request, options, result, hold, noted }
+    return { record, request, options, result: emptyResult(), hold, noted }
   }
 
   async #track(run: Run): Promise<RegistrationResult> {

@@ -1,5 +1,5 @@
 import type { PreparedProduct } from '../../../../shared/products/prepared-product'
-import type { RegistrationResult } from '../../../../shared/products/registration-record'
+import { emptyResult, type RegistrationResult } from '../../../../shared/products/registration-record'
 import { chooseFromPool, type PoolChoiceDeps } from './pool-choice'
 import type { RegistrationPreview, RegistrationRun } from './registration'
 
@@ -22,13 +22,7 @@ export function fakeRun(
   run: Asked & Partial<RegistrationRun>,
   pool: PoolChoiceDeps = emptyPool,
 ): RegistrationRun & { result: RegistrationResult } {
-  const result: RegistrationResult = {
-    registered: [],
-    failed: [],
-    excluded: [],
-    replaced: 0,
-    enrichPending: 0,
-  }
+  const result = emptyResult()
   return {
     options: {},
     result,

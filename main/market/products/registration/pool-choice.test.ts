@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { PreparedProduct } from '../../../../shared/products/prepared-product'
-import type { RegistrationResult } from '../../../../shared/products/registration-record'
+import { emptyResult, type RegistrationResult } from '../../../../shared/products/registration-record'
 import { preparedProduct } from '../../../../shared/products/testing'
 import type { StoreSettingsView } from '../../../../shared/stores/store-record'
 import { chooseFromPool } from './pool-choice'
@@ -25,7 +25,7 @@ const prepareProducts = vi.fn<PrepareProducts>()
 
 beforeEach(() => {
   pool = codes(1, 400).map((productId) => preparedProduct({ productId }))
-  result = { registered: [], failed: [], excluded: [], replaced: 0, enrichPending: 0 }
+  result = emptyResult()
   asked = []
   prepareProducts
     .mockReset()
