@@ -43,6 +43,8 @@ export class Seller {
   #stopTrying = () => {}
   /** What is logged in where, by browser session. */
   readonly #logins = new Map<string, Login>()
+  /** Where nobody has logged in on this computer yet. */
+  #unknown: [channel: string, login: Login][] | undefined
   /** The account that the next new window is for. */
   #next: Login | undefined
 
@@ -72,10 +74,10 @@ export class Seller {
     })
   }
 
-  /** To all marketplaces, on a computer that knows none of the logins yet. */
+  /** To all marketplaces that this computer doesn't know yet. */
   async logInEverywhere() {
     const { smartstore, toss, st11 } = this.world
-    const logins: [channel: string, login: Login][] = [
+    this.#unknown ??= [
       ...[hanaNaver, doriNaver].map(({ naverId }): [string, Login] => [
         'smartstore:loginNewAccount',
         { cookie: () => smartstore.logIn(naverId), page: `${SMARTSTORE}/#/home/dashboard` },
@@ -83,9 +85,10 @@ export class Seller {
       ['toss:loginNewAccount', { cookie: () => toss.logIn(hanaToss.email), page: TOSS }],
       ['st11:loginNewAccount', { cookie: () => st11.logIn(hanaSt11.loginId), page: OFFICE }],
     ]
-    for (const [channel, login] of logins) {
+    for (const one of this.#unknown.slice()) {
+      const [channel, login] = one
       this.#next = login
-      await this.does(channel)
+      if (await this.does(channel)) this.#unknown.splice(this.#unknown.indexOf(one), 1)
     }
   }
 

@@ -1,5 +1,4 @@
 import { HOUR } from '../../../shared/base/time'
-import type { LoggedCall } from '../../../stand-ins/server'
 import type { Finding } from '../judges/finding'
 import type { News } from '../news'
 import type { Seller } from '../seller'
@@ -17,8 +16,8 @@ export interface Life {
   news: News
   /** From 1. The first one is a Monday. */
   day: number
-  /** Hears what another computer of the seller asks for. */
-  arrived: (call: LoggedCall) => void
+  /** The same person at another computer, which is mostly off. */
+  second: Seller
   /** Complains at once. */
   name: (finding: Finding) => void
 }

@@ -1,7 +1,6 @@
 import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
 import { marketplacesByArea } from '../../../shared/market/marketplace'
 import { listingsOf } from '../listings'
-import { Seller } from '../seller'
 import type { Shop, World } from '../world'
 import { loginsOf } from './logins'
 import type { Life, Plan } from './plan'
@@ -14,11 +13,13 @@ const MOST_CALLS = 9
 export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
   /** The login to a marketplace is lost on Friday evening, and nobody logs in before Monday. The supplier doesn't wait. */
   lostWeekend(plan, { world, seller, wellness, news, day, name }) {
-    if (day % 7 !== 5) return
     const { dice, time, shops } = world
     const market = dice.pick(['smartstore', 'toss', 'st11'] as const)
     const own = shops.filter((shop) => shop.market === market)
-    plan(11 * HOUR, () => {
+    // The first day was a Monday.
+    const daysLeft = (12 - (day % 7)) % 7
+    plan(daysLeft * DAY + 11 * HOUR, () => {
+      if (seller.neglects !== undefined) return
       const began = time.now()
       const title = marketplacesByArea[market].name
       const over = wellness.trouble(`nobody logs in to ${title} until Monday`, { mostMs: 4 * DAY, market })
@@ -44,16 +45,24 @@ export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
     })
   },
 
-  /** Another computer of the seller is on for an afternoon. Both register products, and either may do the automatic work. */
-  secondComputer(plan, { world, seller, wellness, arrived }) {
+  /**
+   * Another computer of the seller is on for an afternoon, and knows only what was when it was on last. Both register
+   * products, and either may do the automatic work.
+   */
+  secondComputer(plan, { world, seller, second }) {
     const { dice, time, shops, backend, history } = world
     plan(dice.whole(2, 5) * HOUR, async () => {
-      const other = new Seller(world, wellness, arrived)
       history.add('seller: opens a second computer')
       world.hasSecondComputer = true
-      await other.open()
-      await other.logInEverywhere()
-      const desks = [seller, other]
+      await second.open()
+      for (let hour = 0; hour < 6; hour++) {
+        time.after(hour * HOUR, async () => {
+          if (!second.isAtWork) return
+          await second.logInEverywhere()
+          await second.logInWhereAsked()
+        })
+      }
+      const desks = [seller, second]
       for (let count = 0; count < 6; count++) {
         time.after(dice.whole(0, 5 * HOUR), () => {
           const { storeId } = dice.pick(shops)
@@ -67,17 +76,18 @@ export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
           }
         })
       }
-      // The one that is left takes over the automatic work.
-      if (dice.roll() < 0.5) {
-        time.after(2 * HOUR, async () => {
-          if (seller.computer.state !== 'on') return
-          await seller.computer.quit()
-          time.after(10 * MINUTE, () => void seller.open())
-        })
-      }
+      // The one that is left takes over the automatic work, also what was under way.
+      time.after(2 * HOUR, async () => {
+        if (seller.computer.state !== 'on') return
+        if (dice.roll() < 0.5) {
+          seller.computer.failAtNextChange()
+          return
+        }
+        await seller.computer.quit()
+        time.after(10 * MINUTE, () => void seller.open())
+      })
       time.after(6 * HOUR, async () => {
-        await other.computer.quit()
-        other.computer.throwAway()
+        await second.computer.quit()
         world.hasSecondComputer = false
         history.add('seller: closes the second computer')
       })
@@ -90,15 +100,17 @@ export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
     plan(dice.whole(2, 8) * HOUR, () => {
       const { storeId, title } = dice.pick(shops)
       const store = backend.account.stores.find((one) => one.storeId === storeId)
-      if (store === undefined) return
+      if (!store?.serviceCenterPhone || !store.phoneNumber) return
       const field = dice.pick(['serviceCenterPhone', 'phoneNumber'] as const)
       const number = store[field]
       store[field] = ''
       history.add(`${title} has no ${field}`)
-      time.after(dice.whole(30, 150) * MINUTE, async () => {
+      const fillIn = async () => {
         await seller.untilAtWork()
-        await seller.does('stores:saveSettings', storeId, { [field]: number })
-      })
+        const answer = await seller.tries('stores:saveSettings', storeId, { [field]: number })
+        if (answer instanceof Error) time.after(10 * MINUTE, fillIn)
+      }
+      time.after(dice.whole(30, 150) * MINUTE, fillIn)
     })
   },
 }

@@ -78,7 +78,8 @@ function* faultsOf(
     if (isOpen && got === 0) {
       yield [
         purchases.length > 0 ? 'cancelled by the supplier, and not told' : 'neither bought nor told',
-        3 * HOUR,
+        // Whoever has pressed the button may press it again, and hears only after hours that nobody has.
+        pressed.has(line.purchase.orderNo) ? 5 * HOUR : 3 * HOUR,
         line,
       ]
     }

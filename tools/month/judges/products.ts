@@ -1,6 +1,7 @@
 import { groupBy } from '../../../shared/base/lists'
 import { HOUR } from '../../../shared/base/time'
 import { ST11_EXCEL_PERIOD_CODE } from '../../../shared/st11/products/bulk-row'
+import type { LoggedCall } from '../../../stand-ins/server'
 import { ON_SALE } from '../../../stand-ins/st11/product-details'
 import { isKnown, type Listing, listingsOf } from '../listings'
 import type { Shop, World } from '../world'
@@ -17,6 +18,8 @@ export class ProductJudge {
   readonly #looks = new Map<Shop, Look>()
   /** Since when each of the supplier's items is as it is now. */
   readonly #states = new Map<string, { status: string; since: number }>()
+  /** Codes of what another computer has sent to Toss. It alone follows them until they are inspected, and may be off. */
+  readonly #sentElsewhere = new Set<string>()
   /** What was deleted for no good reason. That cannot be mended any more. */
   readonly #mistakes: Finding[] = []
 
@@ -25,6 +28,12 @@ export class ProductJudge {
     private readonly world: World,
     private readonly exchanges: (shop: Shop) => boolean,
   ) {}
+
+  /** Call it for each request of a computer that is mostly off. */
+  heardElsewhere({ method, path, body }: LoggedCall) {
+    if (method === 'POST' && /^\/api-public\/v2\/shopping-internal\/products$/.test(path))
+      this.#sentElsewhere.add(body.productManagementCode)
+  }
 
   *look(): Generator<Finding> {
     this.#watchSupplier()
@@ -71,6 +80,7 @@ export class ProductJudge {
     for (const { id, form, inspection } of this.world.toss.products.of(shop.accountId)) {
       const { productManagementCode: code } = form
       if (inspection !== 'REJECTED' || !OUR_CODE.test(code) || sold.has(code.slice(3))) continue
+      if (this.#sentElsewhere.has(code)) continue
       yield fault(shop, `leaves ${code} refused`, 6 * HOUR, [String(id), code])
     }
   }
