@@ -23,9 +23,9 @@ export class PageReceiver {
       void this.#call('function (text) { this(text) }', { value: text })
       return
     }
-    // It is packed while the one before is on its way.
-    const packed = pack(text)
-    const last = (this.#last ?? Promise.resolve()).then(async () => this.#sendHeld(await packed))
+    // It gets into the page while the one before is on its way.
+    const held = pack(text).then((packed) => this.#hold(packed))
+    const last = (this.#last ?? Promise.resolve()).then(async () => this.#handOver(await held))
     this.#last = last
     void last.finally(() => {
       if (this.#last === last) this.#last = undefined
@@ -37,27 +37,20 @@ export class PageReceiver {
    * what a command says, and keeps the texts of whole scripts for a long time: a busy shop's orders would fill gigabytes.
    * It keeps none that are meant to be typed at its console, as `replMode` says.
    */
-  async #sendHeld(packed: Buffer): Promise<void> {
+  async #hold(packed: Buffer): Promise<string | undefined> {
     const { session, contextId } = this
-    try {
-      const { result } = await session.send(
-        'Runtime.evaluate',
-        {
-          contextId,
-          expression: `['${packed.toString('base64')}']`,
-          replMode: true,
-          silent: true,
-        },
-        // The page hears nothing as long as one of its questions is open, which may be all night.
-        { timeout: 0 },
-      )
-      const { objectId } = result
-      if (objectId === undefined) return
-      await this.#call('function (held) { return this(held.pop(), true) }', { objectId })
-      await session.send('Runtime.releaseObject', { objectId }, { timeout: 0 })
-    } catch {
-      // The page has gone.
-    }
+    const expression = `['${packed.toString('base64')}']`
+    const command = { contextId, expression, replMode: true, silent: true }
+    // The page hears nothing as long as one of its questions is open, which may be all night.
+    const answer = await session.send('Runtime.evaluate', command, { timeout: 0 }).catch(() => undefined)
+    return answer?.result.objectId
+  }
+
+  async #handOver(objectId: string | undefined) {
+    // The page has gone.
+    if (objectId === undefined) return
+    await this.#call('function (held) { return this(held.pop(), true) }', { objectId })
+    void this.session.send('Runtime.releaseObject', { objectId }, { timeout: 0 }).catch(() => {})
   }
 
   async #call(functionDeclaration: string, argument: { value: string } | { objectId: string }) {
