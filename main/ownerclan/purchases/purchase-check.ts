@@ -106,7 +106,10 @@ export class PurchaseCheck {
     if (products.every(({ itemKey }) => areForOthers(found.exact, itemKey, others))) {
       return { exact: [], suspect: true }
     }
-    const purchases = new PurchaseIndex(orders)
+    // The others need no place in an index: a busy shop has tens of thousands.
+    const isNamesake = ({ shippingInfo }: OwnerclanOrder) =>
+      shippingInfo?.recipient?.name?.trim() === receiverName.trim()
+    const purchases = new PurchaseIndex(orders.filter(isNamesake))
     const hasCandidate = lines.some((line) =>
       recipientCandidates({ ...line, receiverName, receiverTelNo1 }, purchases).some(
         ({ purchaseId }) => !isKnown(purchaseId),
