@@ -73,7 +73,18 @@ export class PublishedOrders {
   /** Returns what finds the lines of a list among those that were told before. */
   #compare() {
     const { lines: before } = this.#told
-    let places: Map<string, number> | undefined
+    /** By store, because mostly one has changed and there are tens of thousands of lines. */
+    const places = new Map<string, ReadonlyMap<string, number>>()
+    const placesOf = (storeId: string) => {
+      const known = places.get(storeId)
+      if (known !== undefined) return known
+      const own = new Map<string, number>()
+      for (const [place, line] of before.entries()) {
+        if (line.storeId === storeId) own.set(lineKey(line), place)
+      }
+      places.set(storeId, own)
+      return own
+    }
     const isTold = (line: OrderLine, place: number) => {
       const told = before[place]
       if (told === undefined || this.#changed.has(told)) return false
@@ -90,10 +101,7 @@ export class PublishedOrders {
       for (const line of lines) {
         // Mostly it follows the one before, as it did then.
         let place: number | undefined = to
-        if (before[to] !== line) {
-          places ??= new Map(before.map((told, index) => [lineKey(told), index]))
-          place = places.get(lineKey(line))
-        }
+        if (before[to] !== line) place = placesOf(line.storeId).get(lineKey(line))
         const isSame = place !== undefined && isTold(line, place)
         if (place !== to || !isSame) goOnAt(place ?? to)
         if (!isSame) {
