@@ -7,7 +7,8 @@ const time = ownTime(Date.UTC(2027, 0, 4, 1))
 const say = console.log
 for (const level of ['log', 'info', 'warn', 'error'] as const) {
   console[level] = (...words: unknown[]) =>
-    process.env.PACE_LOG && process.stderr.write(`${format(...words)}\n`)
+    process.env.PACE_LOG &&
+    process.stderr.write(`${new Date(time.now()).toISOString().slice(11, 19)} ${format(...words)}\n`)
 }
 
 const measure = {
