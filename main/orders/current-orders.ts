@@ -1,11 +1,32 @@
-import { MINUTE } from '../../shared/base/time'
+import { DAY, MINUTE } from '../../shared/base/time'
+import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrderCollector } from './collector'
 
 /**
  * How old an order may be for whoever buys it. Its buyer may cancel at any moment, and the seller may send it from the own
- * shelf. What was bought then may be packed before anybody notices.
+ * shelf. What was bought then may be packed before anybody notices. To look more often would take longer than to buy.
  */
-export const CURRENT_MS = MINUTE
+export const CURRENT_MS = 2 * MINUTE
+
+const MOST_AT_ONCE = 20
+
+/**
+ * The order, and others that the seller may buy next: many are bought one after the other, and to look at all of them takes
+ * no longer than at one.
+ */
+function lookedAtWith(orderNo: string, lines: readonly OrderLine[]): string[] {
+  const orderedAt = lines.find((line) => line.orderNo === orderNo)?.orderedAt ?? 0
+  const distance = (line: OrderLine) => Math.abs(line.orderedAt - orderedAt)
+  const waiting = lines.filter(
+    (line) =>
+      line.productOrderStatus === 'PAYED' &&
+      line.section !== 'claim' &&
+      line.ownerclan?.state === 'not-ordered' &&
+      distance(line) < DAY,
+  )
+  const nearest = waiting.toSorted((one, other) => distance(one) - distance(other))
+  return [...new Set([orderNo, ...nearest.map((line) => line.orderNo)])].slice(0, MOST_AT_ONCE)
+}
 
 /**
  * For whatever sends goods to a buyer without the marketplace having a say. Where nothing is collected by itself, and after
@@ -18,12 +39,16 @@ export const onCurrentOrders =
     act: (storeId: string, orderNo: string, ...more: More) => Promise<Result>,
   ) =>
   async (storeId: string, orderNo: string, ...more: More): Promise<Result> => {
-    const { stores } = orders().getOrdersSnapshot()
+    const { stores, orders: lines } = orders().getOrdersSnapshot()
     const state = stores.find((store) => store.storeId === storeId)?.state
     // A store that could not be read is asked again. Without a login there is nothing to ask.
     const canBeRead = state === 'ok' || state === 'error'
+    const numbers = lookedAtWith(
+      orderNo,
+      lines.filter((line) => line.storeId === storeId),
+    )
     const isCurrent = async () =>
-      (await orders().lookAtOrders(storeId, [orderNo], CURRENT_MS))?.has(orderNo) ||
+      (await orders().lookAtOrders(storeId, numbers, CURRENT_MS))?.has(orderNo) ||
       (await orders().readLatestOrders(storeId, CURRENT_MS))
     if (canBeRead && !(await isCurrent())) {
       throw new Error('주문이 그사이 바뀌었는지 확인하지 못했습니다. 잠시 후 다시 시도하세요.')

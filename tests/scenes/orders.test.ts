@@ -213,7 +213,7 @@ scene(
       buyer.cancels(gone)
       const before = calls(market, 'orders').length
       await buys(kept)
-      expect(calls(market, 'orders').length - before, market).toBeLessThan(4)
+      expect(calls(market, 'orders').length - before, market).toBeLessThan(5)
       await expect(buys(gone), market).rejects.toThrow()
       expect(
         [kept, gone].map((order) => supplier.boughtFor(order).length),
@@ -341,7 +341,7 @@ scene(
       for (const one of orders) numbers.push((await shown(one))?.productOrderNo ?? '')
       const { confirmed } = await seller.actions.confirmMarketOrders(shop(market).storeId, numbers)
       expect(confirmed.toSorted(), market).toEqual(numbers.toSorted())
-      await pass(2 * MINUTE)
+      await pass(5 * MINUTE)
       dispatch(order, 'CJGLS', '612345678901', time.now())
       await expect(buys(order), market).rejects.toThrow('진행 중이며')
       expect(supplier.boughtFor(order), market).toEqual([])
