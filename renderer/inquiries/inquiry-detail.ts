@@ -27,7 +27,7 @@ export function inquiryDetail(openOrder: (storeId: string, orderNo: string) => v
     element: content,
     update({ inquiry, answered, orders, gone, before }: DetailState) {
       const lines = inquiry === undefined ? [] : relatedLines(inquiry, orders)
-      const state = inquiry && inquiryState(inquiry.waitingMs, answered)
+      const state = inquiry && inquiryState(inquiry, answered)
       // Redrawing what has not changed would take a marked text away.
       const signature = JSON.stringify([{ ...inquiry, waitingMs: 0 }, state, answered, gone, before, lines])
       if (signature === drawn) return
@@ -55,13 +55,13 @@ export function inquiryDetail(openOrder: (storeId: string, orderNo: string) => v
 }
 
 function heading(inquiry: Inquiry, answered: boolean) {
-  const { storeTitle, askedAt, secret, waitingMs, title, productName } = inquiry
+  const { storeTitle, askedAt, secret, title, productName } = inquiry
   const head = element('header')
   const line = element('p')
   const source = [inquiryKind(inquiry), storeTitle, askedLabel(askedAt)].filter(Boolean).join(' · ')
   line.append(element('span', source, 'muted'))
   if (secret) line.append(element('span', '비밀 문의', 'chip'))
-  line.append(stateBadge(waitingMs, answered, ' 대기'))
+  line.append(stateBadge(inquiry, answered, ' 대기'))
   head.append(line, element('h2', title || productName || '문의 내용'))
   return head
 }

@@ -39,7 +39,7 @@ export function inquiryTable({ selected, select, sort }: ListParts) {
   const rows = rowWindow<Inquiry>(area, body, {
     key: ({ key }) => key,
     height: () => ROW_HEIGHT,
-    signature: ({ waitingMs, ...rest }) => JSON.stringify([rest, inquiryState(waitingMs, answered)]),
+    signature: (inquiry) => JSON.stringify([{ ...inquiry, waitingMs: 0 }, inquiryState(inquiry, answered)]),
     draw: (inquiry) => inquiryRow(inquiry, answered, () => select(inquiry)),
     mark(row, { key }) {
       const control = row.querySelector('button')
@@ -78,20 +78,24 @@ interface ListState {
 }
 
 /** How long the question has waited, or that it was answered. */
-export function stateBadge(waitingMs: number, answered: boolean, after?: string): HTMLElement {
-  const { text, tone } = inquiryState(waitingMs, answered, after)
+export function stateBadge(
+  inquiry: Pick<Inquiry, 'askedAt' | 'waitingMs'>,
+  answered: boolean,
+  after?: string,
+): HTMLElement {
+  const { text, tone } = inquiryState(inquiry, answered, after)
   const badge = element('span', text, 'inquiry-state')
   badge.dataset.tone = tone
   return badge
 }
 
 function inquiryRow(inquiry: Inquiry, answered: boolean, select: () => void) {
-  const { storeTitle, productName, title, question, writer, askedAt, waitingMs, uncertain } = inquiry
+  const { storeTitle, productName, title, question, writer, askedAt, uncertain } = inquiry
   const whole = element('div', undefined, 'inquiry-row')
   const control = button('', select)
   const first = element('span', undefined, 'line')
   first.append(element('span', `${storeTitle} · ${inquiryKind(inquiry)}`, 'muted small-text cut'))
-  first.append(stateBadge(waitingMs, answered))
+  first.append(stateBadge(inquiry, answered))
   const last = element('span', undefined, 'line muted small-text')
   last.append(element('span', [writer, askedLabel(askedAt)].filter(Boolean).join('  |  '), 'cut foot'))
   if (uncertain) last.append(element('span', '확인 필요', 'doubt'))

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { answerLength, isAnswer } from './answer-text'
 import { filterInquiries, type InquiryFilter } from './inquiry-list'
 import type { Inquiry } from './inquiry-record'
+import { inquiryState } from './inquiry-texts'
 
 const inquiry = (key: string, askedAt: number, more: Partial<Inquiry> = {}): Inquiry => ({
   key,
@@ -39,6 +40,11 @@ test.each<[InquiryFilter, string]>([
 test('waiting times are those of now', () => {
   const waiting = filterInquiries(all, {}, 1500).map(({ key, waitingMs }) => `${key} ${waitingMs}`)
   expect(waiting).toEqual(['d 0', 'c 500', 'a 0', 'b 0'])
+})
+
+test('a question without a time has not waited for no time', () => {
+  const texts = [0, 1].map((askedAt) => inquiryState({ askedAt, waitingMs: 0 }, false, ' 대기').text)
+  expect(texts).toEqual(['미답변', '미답변 · 0분 대기'])
 })
 
 test.each([

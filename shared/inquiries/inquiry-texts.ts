@@ -10,11 +10,16 @@ export function inquiryWaitingLabel(waitingMs: number): string {
 
 const waitTone = (waitingMs: number) => (waitingMs >= DAY ? 'danger' : waitingMs >= HOUR ? 'warning' : '')
 
-/** The state of a question and its tone. `after` follows the waiting time. */
-export const inquiryState = (waitingMs: number, answered: boolean, after = '') =>
-  answered
-    ? { text: '답변 완료', tone: 'success' }
-    : { text: `미답변 · ${inquiryWaitingLabel(waitingMs)}${after}`, tone: waitTone(waitingMs) }
+/** The state of a question and its tone. `after` follows the waiting time, where that is known. */
+export const inquiryState = (
+  { askedAt, waitingMs }: Pick<Inquiry, 'askedAt' | 'waitingMs'>,
+  answered: boolean,
+  after = '',
+) => {
+  if (answered) return { text: '답변 완료', tone: 'success' }
+  const waits = askedAt === 0 ? [] : [`${inquiryWaitingLabel(waitingMs)}${after}`]
+  return { text: ['미답변', ...waits].join(' · '), tone: waitTone(waitingMs) }
+}
 
 export const inquiryKind = ({ source, category }: Pick<Inquiry, 'source' | 'category'>): string =>
   source === 'product' ? '상품문의' : `주문문의·${category}`
