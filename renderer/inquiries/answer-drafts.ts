@@ -1,11 +1,9 @@
+import { questionName } from '../../shared/inquiries/inquiry-list'
 import type { AnswerDraft, Inquiry } from '../../shared/inquiries/inquiry-record'
 import { ask } from '../ui/bridge'
 
-/** A chat keeps its key from question to question. */
-const nameOf = ({ key, askedAt }: Inquiry) => `${key} ${askedAt}`
-
 export const isSameQuestion = (one: Inquiry | undefined, other: Inquiry | undefined): boolean =>
-  (one && nameOf(one)) === (other && nameOf(other))
+  (one && questionName(one)) === (other && questionName(other))
 
 const isBegun = (draft: AnswerDraft | undefined): draft is AnswerDraft => !!draft?.text.trim()
 
@@ -19,11 +17,11 @@ export class AnswerDrafts {
   readonly #told = new Map<string, { old: string; read?: string }>()
 
   textFor(inquiry: Inquiry): string {
-    return this.#drafts.get(nameOf(inquiry))?.text ?? ''
+    return this.#drafts.get(questionName(inquiry))?.text ?? ''
   }
 
   keep(inquiry: Inquiry, text: string) {
-    const name = nameOf(inquiry)
+    const name = questionName(inquiry)
     const draft = { text, question: this.begunFor(inquiry) }
     this.#drafts.set(name, draft)
     if (!isBegun(draft)) this.#told.delete(name)
@@ -32,23 +30,23 @@ export class AnswerDrafts {
 
   /** What the seller had read when they began the answer. */
   begunFor(inquiry: Inquiry): string {
-    const draft = this.#drafts.get(nameOf(inquiry))
+    const draft = this.#drafts.get(questionName(inquiry))
     return isBegun(draft) ? draft.question : inquiry.question
   }
 
   /** What the seller has read by now. */
   readOf(inquiry: Inquiry): string {
-    return this.#told.get(nameOf(inquiry))?.read ?? this.begunFor(inquiry)
+    return this.#told.get(questionName(inquiry))?.read ?? this.begunFor(inquiry)
   }
 
   /** The answer was kept back, and the seller told to read what is new. That may not be here yet. */
   keptBack(inquiry: Inquiry, old: string) {
-    this.#told.set(nameOf(inquiry), { old })
+    this.#told.set(questionName(inquiry), { old })
   }
 
   /** Call it with what the seller sees. */
   shown(inquiry: Inquiry) {
-    const told = this.#told.get(nameOf(inquiry))
+    const told = this.#told.get(questionName(inquiry))
     if (told && inquiry.question !== told.old) told.read ??= inquiry.question
   }
 

@@ -1,4 +1,5 @@
 import type { InquiryStoreState } from '../../shared/inquiries/inquiry-record'
+import { stateTexts } from '../orders/board-notices'
 import { retryNotice } from '../orders/collect-progress-panel'
 import type { StoreError } from '../ui/lists/store-errors'
 
@@ -10,18 +11,11 @@ export const inquiryErrors = (stores: readonly Row[], running: boolean): StoreEr
     .filter(({ state }) => state !== 'ok')
     .map((store) => ({
       storeId: store.storeId,
-      text: `${store.title}: ${reasonOf(store, running)}`,
-      kind: kinds[store.state],
+      text: `${store.title} · ${reasonOf(store, running)}`,
+      kind: stateTexts[store.state],
     }))
-
-const kinds: Readonly<Record<Row['state'], string>> = {
-  ok: '',
-  'logged-out': '로그인 필요',
-  'wrong-account': '다른 계정',
-  error: '수집 오류',
-}
 
 const reasonOf = ({ state, message, retryAt }: Row, running: boolean): string =>
   state === 'error' && retryAt !== undefined && !running
     ? retryNotice('문의 수집', retryAt)
-    : message || kinds[state]
+    : message || stateTexts[state]

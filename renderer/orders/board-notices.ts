@@ -78,7 +78,8 @@ export function preAddBanner(open: (line: OrderLine) => void) {
   }
 }
 
-const stateTexts: Readonly<Record<StoreCollectionState, string>> = {
+/** Why a store could not be read. */
+export const stateTexts: Readonly<Record<StoreCollectionState, string>> = {
   ok: '',
   'logged-out': '로그인 필요',
   'wrong-account': '다른 계정',

@@ -130,6 +130,8 @@ export function appendCredentialControls(
       }),
     )
     form.querySelector('input')?.focus()
+    // Its buttons may lie below the edge.
+    form.scrollIntoView({ block: 'nearest' })
   }
 
   show()

@@ -1,5 +1,9 @@
 import type { InquiriesSnapshot, Inquiry } from './inquiry-record'
 
+/** Names one question: a chat keeps its key from question to question. */
+export const questionName = ({ key, askedAt }: Pick<Inquiry, 'key' | 'askedAt'>): string =>
+  `${key} ${askedAt}`
+
 /** All open inquiries that the seller sees, those of stores that can't be read now included. */
 export const shownInquiries = ({
   inquiries,
