@@ -139,6 +139,16 @@ test.each([
   expect(log).toMatchObject([{ code: 'STOCK_ONLY_FALLBACK', level, ref: String(product.id) }])
 })
 
+test('what somebody changes while the center takes its time with the stock stays', async () => {
+  const product = add()
+  setup.bulkChanges.jobMs = Number.POSITIVE_INFINITY
+  setup.center.fail('PATCH /api/products/bulk-update', {
+    before: () => (product.form.product.detailContent = '새 설명'),
+  })
+  await edits.zeroStock(storeId, String(product.id))
+  expect(product.form.product).toMatchObject({ detailContent: '새 설명', stockQuantity: 0 })
+})
+
 test('sold-out options go off sale, and the others stay', async () => {
   const product = add({ option })
   const red = { attributes: [{ name: '색상', value: '빨강' }] }

@@ -82,10 +82,12 @@ export class SmartstoreProductEdits implements ProductEdits {
       if (applied.converted === undefined) this.#noteShape(form)
       if (applied.blocked !== undefined) return applied
       if (applied.converted !== undefined) return convert(products, { id, form, apply }, applied)
-      if (await savedAsStock(products, { storeId, id, form }, applied)) return applied
-      if (applied.changed) {
-        await products.save(applied.body).catch((error: unknown) => {
-          throw refusedSync(error, missedChange(offersOf(saveBody(form)), offersOf(applied.body)))
+      const left = await saveAsStock(products, { storeId, id, form }, applied)
+      if (left === undefined) return applied
+      const { changed, body } = apply(left)
+      if (changed) {
+        await products.save(body).catch((error: unknown) => {
+          throw refusedSync(error, missedChange(offersOf(saveBody(left)), offersOf(body)))
         })
       }
       if (apply(await products.read(id)).changed) throw new Error('센터에 변경이 저장되지 않았습니다')
@@ -131,8 +133,10 @@ export async function zeroStock(products: ProductForms, storeId: string, id: str
   const edited = zeroAllStock(form)
   const { optionUsable, optionCombinations: rows } = recordOf(optionInfo(edited.body.product))
   const count = (optionUsable === true && Array.isArray(rows) && rows.length) || 1
-  if (await savedAsStock(products, { storeId, id, form }, edited)) return count
-  if (edited.changed) await products.save(edited.body)
+  const left = await saveAsStock(products, { storeId, id, form }, edited)
+  if (left === undefined) return count
+  const { changed, body } = zeroAllStock(left)
+  if (changed) await products.save(body)
   if (zeroAllStock(await products.read(id)).changed) {
     throw new Error('센터 상품 재고가 0으로 저장되지 않았습니다')
   }
@@ -147,16 +151,17 @@ interface Product {
 }
 
 /**
- * Tries to change the stock alone, where nothing else is to change. Returns whether that has worked and touched nothing
- * else. If not, save the whole product: that also puts back what was touched.
+ * Tries to change the stock alone, where nothing else is to change. Returns nothing when that has worked and touched nothing
+ * else. Otherwise the whole product has to be saved, from the form that this returns: the center may have taken long, and
+ * what somebody has changed meanwhile must stay, unless the center itself has touched it.
  */
-async function savedAsStock(
+async function saveAsStock(
   products: ProductForms,
   { storeId, id, form }: Product,
   { body, changed }: Edited,
-): Promise<boolean> {
+): Promise<unknown> {
   const quantity = changed ? stockOnlyQuantity(form, body) : undefined
-  if (quantity === undefined) return false
+  if (quantity === undefined) return form
   const purpose = quantity === 0 ? '품절(재고 0)' : `재입고(재고 ${quantity})`
   const log = (code: string, message: string, isDrift = false) =>
     logProduct({
@@ -172,17 +177,19 @@ async function savedAsStock(
     const mismatch = stockOnlyMismatch(form, after, quantity)
     if (mismatch === undefined) {
       log('STOCK_ONLY_SAVED', `재고만 저장(일괄 변경) — ${purpose}`)
-      return true
+      return undefined
     }
     const { kind, detail } = mismatch
     const reason = message && ` · 센터: ${message}`
     const text = '재고만 저장이 맞게 반영되지 않아 상품 전체 저장으로 넘어감'
     log('STOCK_ONLY_FALLBACK', `${text} — ${purpose}: ${detail}${reason}`, kind === 'side-effect')
+    if (kind === 'side-effect') return form
   } catch (error) {
     const reason = centerRejectReason(error)
     log('STOCK_ONLY_FALLBACK', `재고만 저장 실패, 상품 전체 저장으로 넘어감 — ${purpose}: ${reason}`)
   }
-  return false
+  // What is gone must not stay on sale because a question has failed.
+  return products.read(id).catch(() => form)
 }
 
 interface Conversion {
