@@ -27,10 +27,11 @@ export class OtherExchanges {
 
   readonly noteCompared = ({ storeId, isFirst, added, removed }: ComparedCatalog) => {
     if (this.#changes.has(storeId)) return
+    const isFromOther = this.#isFromOther
     // Where that is not seen, as many may have gone as an exchange has.
-    const gone = removed ?? (added > 0 ? Infinity : 0)
+    const gone = removed ?? (isFromOther && added > 0 ? Infinity : 0)
     // A catalog that has just been built tells nothing of before.
-    this.#changes.set(storeId, isFirst && !this.#isFromOther ? 0 : Math.max(added, gone))
+    this.#changes.set(storeId, isFirst && !isFromOther ? 0 : Math.max(added, gone))
   }
 
   /**
@@ -38,9 +39,10 @@ export class OtherExchanges {
    * told yet.
    */
   readonly hadOne = async (storeId: string, count: number): Promise<boolean | undefined> => {
-    if (!this.#changes.has(storeId)) await this.deps.compare(storeId)
+    if (!this.#changes.has(storeId)) await this.deps.compare(storeId).catch(() => {})
     const changes = this.#changes.get(storeId)
-    if (changes === undefined) return undefined
+    // A list that can't be read for days must not end the exchanges of a seller who has a single computer.
+    if (changes === undefined) return this.#isFromOther ? undefined : false
     this.#changes.set(storeId, 0)
     return changes >= count / 2
   }

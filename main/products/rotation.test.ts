@@ -124,6 +124,7 @@ test('as many products are registered as were deleted, once in a while', async (
 
 test('what another computer has exchanged before this one took over waits for its next time', async () => {
   const rotation = open()
+  others.automatic(false, false)
   others.automatic(true, false)
   // Its list is too long to be read at once.
   compare = () => {}
