@@ -286,6 +286,7 @@ test('searching finds words anywhere, and failing stores say what to do', async 
   Object.assign(backend.inquiries.stores[0]!, { state: 'logged-out' })
   const screen = await open({ backend })
   await screen.sees('달토끼상점 · 로그인 필요')
+  await screen.sees('11번가 문의 제외')
   await screen.type('문의 검색', '세탁기 틈새')
   await screen.holds(`document.querySelector('.inquiry-list h2').innerText === '문의 목록 333건'`)
   await screen.page.keyboard.type(' 없는말')

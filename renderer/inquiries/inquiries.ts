@@ -2,6 +2,7 @@ import { filterInquiries, isCounted, shownInquiries } from '../../shared/inquiri
 import type { AnsweredInquiries, Inquiry } from '../../shared/inquiries/inquiry-record'
 import { filledReply, relatedLines } from '../../shared/inquiries/related-orders'
 import { shownLines } from '../../shared/orders/shown-orders'
+import { isAppManaged } from '../../shared/stores/stores'
 import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
 import { collectProgressPanel } from '../orders/collect-progress-panel'
 import { ask } from '../ui/bridge'
@@ -67,7 +68,8 @@ export function inquiriesPage(home: Home): HomePage {
     const isAnswered = tab === 'answered'
     const shown = isAnswered ? answered : data.inquiries
     const inquiries = isAnswered ? answered?.inquiries : data.inquiries && shownInquiries(data.inquiries)
-    header.update(data.inquiries, tab)
+    const hasSt11 = data.stores.some((store) => store.marketplaceType === 'st11' && isAppManaged(store))
+    header.update(data.inquiries, tab, hasSt11)
     progress.update(data.inquiries)
     toolbar.showStores(data.inquiries?.stores ?? [])
     const filter = toolbar.filter()

@@ -39,7 +39,8 @@ export function inquiryHeader({ choose, collect }: HeaderParts) {
   let giveBackFocus: (() => void) | undefined
   return {
     element: header,
-    update(snapshot: InquiriesSnapshot | undefined, tab: InquiryTab) {
+    /** `hasSt11`: the seller also has stores there, whose inquiries are not read here. */
+    update(snapshot: InquiriesSnapshot | undefined, tab: InquiryTab, hasSt11: boolean) {
       const count = element('strong', isCounted(snapshot) ? figure(shownInquiries(snapshot).length) : '—')
       open.replaceChildren('미답변 ', count)
       open.ariaPressed = String(tab === 'open')
@@ -54,6 +55,7 @@ export function inquiryHeader({ choose, collect }: HeaderParts) {
         ...(running ? [briefProgress(snapshot.progress)] : []),
         `마지막 수집 ${at === undefined ? '—' : clockTime(at)}`,
         mode,
+        ...(hasSt11 ? ['11번가 문의 제외'] : []),
       ].join(' · ')
       text.title = text.textContent
       if (running) giveBackFocus ??= holdFocus(line)
