@@ -148,7 +148,7 @@ test('the whole store is read only where the marketplace does not show everythin
 
 test('an automation has no store read for a line that nothing has come of before', async () => {
   desk = { dispatch: sends(['confirmed']) }
-  const automatic = new OrderActions({ center, ...deps, wasInVain: () => true })
+  const automatic = new OrderActions({ center, ...deps, automatic: { wasInVain: () => true } })
   expect(await automatic.registerInvoices('s', invoices('confirmed'), all)).toMatchObject({
     data: { registered: [], uncertain: [{ productOrderNo: 'confirmed' }] },
   })
@@ -333,6 +333,13 @@ test('what a colleague has confirmed meanwhile is no failure, though the center 
   expect(await actions.confirmMarketOrders('s', ['new', 'other', 'cancelled'])).toMatchObject({
     data: { confirmed: ['other', 'new'], failed: [{ productOrderNo: 'cancelled', reason: REFUSED }] },
   })
+  lines = [paid('new'), paid('other'), paid('cancelled')]
+  events = []
+  const automatic = new OrderActions({ center, ...deps, automatic: { wasInVain: () => false } })
+  expect(await automatic.confirmMarketOrders('s', ['new', 'other', 'cancelled'])).toMatchObject({
+    data: { confirmed: ['other'], failed },
+  })
+  expect(events.at(-1)).toBe('refresh')
 })
 
 test('a marketplace leaves out tracking numbers that it cannot take before anything is sent', async () => {

@@ -28,19 +28,9 @@ import type { OtherLines } from '../../../shared/orders/actions/line-action'
 import { messageOf, NotImplementedError } from '../../base/errors'
 import { centerFailure } from '../center/center-deadline'
 import type { OrderCenter, OrderDesk, SeenActionId, SendingResult, ShownAction } from './order-center'
-import { type BeforeSending, forLater } from './sending-lines'
+import { type BeforeSending, forLater, type SentActions } from './sending-lines'
 
 type SendRequest = (sending: BeforeSending) => Promise<SendingResult>
-
-/** Remembers what was sent until its result is known, even if the application ends before that. */
-export interface SentActions {
-  sending(storeId: string, action: MarketOrderAction, productOrderNos: readonly string[]): void
-  /** Something was sent for this line, and the store is still being asked what became of it. */
-  isUnderWay(storeId: string, productOrderNo: string): boolean
-  settled(storeId: string, productOrderNos: readonly string[]): void
-  /** From now on only a person can find out. */
-  unclear(storeId: string, productOrderNos: readonly string[]): void
-}
 
 export interface OrderActionsDeps {
   center: OrderCenter
@@ -56,10 +46,10 @@ export interface OrderActionsDeps {
   }
   sent: SentActions
   /**
-   * Something was sent for this line before, and nothing has come of it. Only for automations: there may be many such lines,
-   * each is sent alone, and the whole store is not read for each. A person waits for what has become of it.
+   * For automations. What they do shows at once, and all stores are read each hour: a busy shop's would be read without end
+   * if each were read once more after what was done there. `wasInVain`: nothing has come of it when it was sent before.
    */
-  wasInVain?: (storeId: string, productOrderNo: string) => boolean
+  automatic?: { wasInVain: (storeId: string, productOrderNo: string) => boolean }
   /** Whether this has failed lately because the center answered otherwise than before. Then one line is tried alone. */
   isTry?: (action: MarketOrderAction) => boolean
 }
@@ -126,13 +116,15 @@ export class OrderActions implements MarketActions {
         const { eligible, skipped } = this.#idle(storeId, this.#eligible('confirm', storeId, productOrderNos))
         return { ...(await this.#confirm(desk, storeId, eligible)), skipped }
       })
-      // A colleague may have confirmed it, and then it is no failure.
-      const isDoubtful = ({ productOrderNo }: LineReason) => changed.includes(productOrderNo)
+      // A colleague may have confirmed it. A person must not read that as a failure.
+      const isDoubtful = ({ productOrderNo }: LineReason) =>
+        !this.deps.automatic && changed.includes(productOrderNo)
       const doubtful = [...open, ...result.failed.filter(isDoubtful)]
       const { confirmed, failed } = await this.#seen(storeId, doubtful)
-      if (result.isInVain && doubtful.length === 0) this.deps.orders.refreshStoreOrders([storeId])
+      if ((result.isInVain || changed.length > 0) && doubtful.length === 0)
+        this.deps.orders.refreshStoreOrders([storeId])
       // The board shows them as confirmed already.
-      else if (result.confirmed.length > 0) this.deps.orders.refreshStoreOrdersLater(storeId)
+      else if (result.confirmed.length > 0) this.#refreshLater(storeId)
       return {
         confirmed: [...result.confirmed, ...confirmed],
         failed: [...result.failed.filter((line) => !isDoubtful(line)), ...failed],
@@ -453,11 +445,15 @@ export class OrderActions implements MarketActions {
     const { seen = [], sent, refused = [] } = attempt
     // What was refused ends here, if the store shows it undone.
     const isInVain =
-      sent.length > refused.length && sent.every((number) => this.deps.wasInVain?.(storeId, number))
+      sent.length > refused.length && sent.every((number) => this.deps.automatic?.wasInVain(storeId, number))
     if (!isInVain && !(attempt.seen && isWhole(seen))) return this.#readBack(storeId, attempt)
     this.deps.orders.publishSeenOrders(storeId, seen)
-    this.deps.orders.refreshStoreOrdersLater(storeId)
+    this.#refreshLater(storeId)
     return seen
+  }
+
+  #refreshLater(storeId: string) {
+    if (!this.deps.automatic) this.deps.orders.refreshStoreOrdersLater(storeId)
   }
 
   /**

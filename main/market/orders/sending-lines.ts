@@ -13,6 +13,16 @@ import type { SendingResult } from './order-center'
  */
 export type BeforeSending = (productOrderNos: readonly string[]) => void
 
+/** Remembers what was sent until its result is known, even if the application ends before that. */
+export interface SentActions {
+  sending(storeId: string, action: MarketOrderAction, productOrderNos: readonly string[]): void
+  /** Something was sent for this line, and the store is still being asked what became of it. */
+  isUnderWay(storeId: string, productOrderNo: string): boolean
+  settled(storeId: string, productOrderNos: readonly string[]): void
+  /** From now on only a person can find out. */
+  unclear(storeId: string, productOrderNos: readonly string[]): void
+}
+
 /** Why nothing was done for these lines yet. */
 export const forLater = (productOrderNos: readonly string[], reason: string): LineReason[] =>
   productOrderNos.map((productOrderNo) => ({ productOrderNo, reason, again: true }))
