@@ -1,6 +1,9 @@
+import { isRotationHour } from '../../shared/products/keeping/rotate'
+import type { Clock } from '../base/clock'
 import type { ComparedCatalog } from './catalog/product-catalog'
 
 interface OtherExchangesDeps {
+  clock: Pick<Clock, 'now'>
   /** Compares the store's catalog with its marketplace. */
   compare: (storeId: string) => Promise<unknown>
 }
@@ -13,7 +16,7 @@ export class OtherExchanges {
   /** How many have, at the first comparison since then. */
   readonly #changes = new Map<string, number>()
   #isOwner = false
-  /** Another computer did the automatic work before. */
+  /** Another computer has done the automatic work at an hour in which products are exchanged. */
   #isFromOther = false
 
   constructor(private readonly deps: OtherExchangesDeps) {}
@@ -22,7 +25,7 @@ export class OtherExchanges {
   readonly automatic = (on: boolean, forNow: boolean) => {
     if (on && !this.#isOwner) this.#changes.clear()
     this.#isOwner = on
-    if (!on) this.#isFromOther ||= !forNow
+    if (!on && !forNow && isRotationHour(this.deps.clock.now())) this.#isFromOther = true
   }
 
   readonly noteCompared = ({ storeId, isFirst, added, removed }: ComparedCatalog) => {

@@ -80,7 +80,7 @@ beforeEach(() => {
   stores = [store]
   isOwner = true
   compare = (id) => others.noteCompared({ storeId: id, isFirst: false, added: 3, removed: 4 })
-  others = new OtherExchanges({ compare: async (id) => compare(id) })
+  others = new OtherExchanges({ clock, compare: async (id) => compare(id) })
   unsettled = new Map()
   standing = 0
   listed = ['W1', 'W2', 'W3']

@@ -65,6 +65,13 @@ const steps: readonly Step[] = [
   ...updateSteps,
 ]
 
+/** Some work is done at night only, and the demo must take the same way at any hour. */
+function whereItIsNoon(): string {
+  const hoursAhead = 12 - new Date().getUTCHours()
+  // The names of these time zones have the opposite sign.
+  return `Etc/GMT${hoursAhead > 0 ? '-' : '+'}${Math.abs(hoursAhead)}`
+}
+
 /** Runs the demo's steps without a person and prints a line for each. Returns whether all passed. */
 export async function check(standIns: StandIns, folder: string): Promise<boolean> {
   const pictures = join(folder, 'pictures')
@@ -80,6 +87,7 @@ export async function check(standIns: StandIns, folder: string): Promise<boolean
       storeKey,
       arguments: ['--as-installed'],
       output,
+      environment: { TZ: whereItIsNoon() },
       ...options,
     })
     launched.push(application)

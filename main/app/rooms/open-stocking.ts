@@ -75,7 +75,7 @@ export function openStocking(
   }
 
   const fillOf = (storeId: string) => fills.get(list.storeMarkets(storeId))
-  const others = new OtherExchanges({ compare: catalog.reconcile })
+  const others = new OtherExchanges({ clock, compare: catalog.reconcile })
   ends.add(catalog.onCompared(others.noteCompared))
   life.add({ automatic: others.automatic })
   const rotation = new Rotation({

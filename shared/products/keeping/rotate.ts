@@ -26,6 +26,12 @@ const GRACE_MS = 6 * HOUR
 const dueAt = ({ intervalDays }: RotateSetting, lastRunAt: number) =>
   lastRunAt + intervalDays * DAY - GRACE_MS
 
+/** Whether a run may begin at this time. */
+export function isRotationHour(now: number): boolean {
+  const hour = new Date(now).getHours()
+  return hour >= START_HOUR && hour < END_HOUR
+}
+
 interface RotationMoment {
   now: number
   idleSeconds: number
@@ -35,11 +41,9 @@ interface RotationMoment {
 
 /** Whether the store's oldest products are to be exchanged now. */
 export function rotationDue({ now, idleSeconds, setting, lastRunAt }: RotationMoment): boolean {
-  const hour = new Date(now).getHours()
   return (
     setting?.enabled === true &&
-    hour >= START_HOUR &&
-    hour < END_HOUR &&
+    isRotationHour(now) &&
     idleSeconds >= IDLE_SECONDS &&
     (lastRunAt === undefined || now >= dueAt(setting, lastRunAt))
   )
