@@ -150,6 +150,7 @@ export function standInSmartstore({
       const [name = '', value = ''] = pair.split('=')
       return { name, value, domain: NAVER_PARENT }
     },
+    isLoggedIn: (naverId: string) => sessions.has(account(naverId)),
     /** The login ends in the middle of the work, right before the account's next call of this route. */
     loginEndsDuring,
     sources,

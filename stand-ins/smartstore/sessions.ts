@@ -107,6 +107,10 @@ export class Sessions {
     }
   }
 
+  has(account: Account): boolean {
+    return [...this.#accounts.values()].includes(account)
+  }
+
   logOut(account: Account) {
     this.endCenterSessions(account)
     for (const map of [this.#accounts, this.#naver]) {

@@ -93,6 +93,7 @@ export function standInToss() {
     account,
     /** The login ends at Toss. */
     logOut: (email: string) => sessions.logOut(account(email)),
+    isLoggedIn: (email: string) => sessions.has(account(email)),
     /** Returns the cookie of a login, for tests that do not go through the login page. */
     logIn: (email: string) => {
       const [pair = ''] = sessions.logIn(account(email)).split(';')

@@ -24,6 +24,10 @@ export class Sessions {
     return this.#cookie(cookies[COOKIE] ?? '')
   }
 
+  has(account: Account): boolean {
+    return [...this.#accounts.values()].includes(account)
+  }
+
   logOut(account: Account) {
     for (const [id, other] of this.#accounts) if (other === account) this.#accounts.delete(id)
   }

@@ -7,6 +7,7 @@ interface Login {
   market: MarketArea
   /** The marketplace ends it. */
   end: () => unknown
+  isIn: () => boolean
 }
 
 /** All that the seller has. */
@@ -16,12 +17,19 @@ export const loginsOf = ({ smartstore, toss, st11 }: World): Login[] => [
       name: naverId,
       market: 'smartstore',
       end: () => smartstore.center.events.get('login-ends')?.run({ naverId }),
+      isIn: () => smartstore.isLoggedIn(naverId),
     }),
   ),
-  { name: hanaToss.email, market: 'toss', end: () => toss.logOut(hanaToss.email) },
+  {
+    name: hanaToss.email,
+    market: 'toss',
+    end: () => toss.logOut(hanaToss.email),
+    isIn: () => toss.isLoggedIn(hanaToss.email),
+  },
   {
     name: hanaSt11.loginId,
     market: 'st11',
     end: () => st11.sessions.logOut(st11.account(hanaSt11.loginId)),
+    isIn: () => st11.sessions.has(hanaSt11.loginId),
   },
 ]

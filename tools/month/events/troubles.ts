@@ -146,11 +146,15 @@ function troublesOf({ world, seller, duty, name }: Life): Trouble[] {
       lasts: [70, 180],
       begin() {
         login.end()
-        return async () => {
-          // Somebody else may be using the computer.
+        // Somebody else may be using the computer, or another one does the work, so that nobody asks for the login yet.
+        const logIn = async (): Promise<void> => {
           await seller.untilAtWork()
           await seller.logInWhereAsked()
+          if (login.isIn()) return
+          await new Promise<void>((resolve) => void time.after(HOUR, resolve))
+          await logIn()
         }
+        return logIn
       },
     },
     {
