@@ -36,7 +36,7 @@ export interface LaneLease {
 const HEAD_START_MS = {
   order: { user: -Infinity, automatic: 0 },
   inquiry: { user: 0, automatic: 15 * SECOND },
-  product: { user: 15 * SECOND, automatic: MINUTE },
+  product: { user: 15 * SECOND, automatic: 30 * SECOND },
   maintenance: { user: MINUTE, automatic: 5 * MINUTE },
 }
 
@@ -87,8 +87,8 @@ export class MarketLane {
 
   /** Rejects with a `MarketLaneTimeoutError` when the lane isn't free in time. */
   async take(lease: LaneLease, limitMs: number, needs?: LaneNeeds) {
-    if (this.#holder === undefined) this.#hold(lease)
-    else await this.#wait(lease, limitMs, needs)
+    if (this.isBusy) await this.#wait(lease, limitMs, needs)
+    else this.#hold(lease)
   }
 
   /**
@@ -116,7 +116,11 @@ export class MarketLane {
     lease.active = false
     if (this.#holder === lease) {
       this.#holder = undefined
-      this.#handOver()
+      const next = this.#next()
+      const isLessUrgent = next !== undefined && isMoreUrgent(lease, next.lease)
+      // Whoever reads one store after another comes again at once, and would wait for an export of minutes each time.
+      if (isLessUrgent) this.deps.clock.after(0, () => this.#handOver())
+      else this.#handOver()
     } else if (this.#paused.has(lease)) {
       // A parallel branch of this job still waits for the lane. It must not get it, because nobody would release it.
       const left = this.#waiters.find((waiter) => waiter.lease === lease)

@@ -49,7 +49,7 @@ const OUTSIDE: LaneContext = { leases: new Map() }
 
 /**
  * All requests to the marketplaces go through here. Each marketplace has a lane, which serves one job at a time, the
- * most urgent first, and a pace for its requests:
+ * most urgent first unless another has waited for long, and a pace for its requests:
  *
  *     if (governor.skipLoggedOut('toss', slotId, '주문 수집')) throw new LoggedOutError('toss')
  *     await governor.run('toss', 'order', '주문 수집', async () => {
