@@ -31,9 +31,14 @@ export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
     if (operation === 'allOrders') asked.lists++
     if (/naver|toss|11st/.test(host) && method !== 'OPTIONS') asked.markets++
   })
+  world.smartstore.productExports.jobMs = MINUTE
   fillTwoWeeks(world)
   await time.passUntil(seller.setUp(), SECOND)
   await time.passUntil(seller.does('app:setSettings', { autoFillStores: {}, autoRotateStores: {} }), SECOND)
+  const refreshes = new Refreshes(world, seller)
+  // The products of all stores are listed.
+  await time.pass(10 * MINUTE)
+  await refreshes.measure()
   await time.pass(HOUR)
 
   const { purchases } = world.warehouse
@@ -46,7 +51,17 @@ export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
   while (bought() < NEW_ORDERS && time.now() - began < 2 * HOUR) await time.pass(MINUTE)
   const orders = bought()
   const seconds = (time.now() - began) / SECOND
-  const refreshes = await measureRefreshes(world, seller)
+
+  const offSale = measureSoldOut(world)
+  for (const purchase of purchases.slice(-NEW_ORDERS)) world.warehouse.advance(purchase, 'shipped')
+  sell(world)
+  const { length } = purchases
+  await time.passUntil(seller.does('orders:refresh'), SECOND)
+  await refreshes.measure()
+  // The orders are bought after all stores have been read.
+  while (purchases.length === length) await time.pass(MINUTE)
+  await refreshes.measure()
+  const soldOut = await offSale()
   seller.computer.kill()
   seller.computer.throwAway()
   const each = (count: number) => Math.round((10 * count) / orders) / 10
@@ -60,7 +75,8 @@ export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
     },
     { name: 'busiest-supplier-lists-for-each', value: each(asked.lists), unit: 'requests', goal: 10 },
     { name: 'busiest-market-requests-for-each', value: each(asked.markets), unit: 'requests' },
-    ...refreshes,
+    ...refreshes.figures(),
+    soldOut,
   ]
 }
 
@@ -72,38 +88,43 @@ function sell(world: World) {
   }
 }
 
-/**
- * How long a person waits who asks for one store, or two, while all stores are read, orders bought, tracking numbers sent
- * and products listed.
- */
-async function measureRefreshes(world: World, seller: Seller): Promise<Figure[]> {
-  const { time, warehouse, shops, dice } = world
-  const of = (market: string) => dice.pick(shops.filter((shop) => shop.market === market))
-  const wishes = { smartstore: ['smartstore'], toss: ['toss'], st11: ['st11'], two: ['smartstore', 'toss'] }
-  const waited = new Map<string, number>()
-  const offSale = measureSoldOut(world)
-  const areRead = async (ids: readonly string[], since: number) => {
-    const { stores }: Pick<OrdersSnapshot, 'stores'> = await seller.computer.ask('orders:get')
+const wishes = { smartstore: ['smartstore'], toss: ['toss'], st11: ['st11'], two: ['smartstore', 'toss'] }
+
+/** How long a person waits at most who asks for one store, or two, whatever else the application does. */
+class Refreshes {
+  readonly #waited = new Map<string, number>()
+
+  constructor(
+    private readonly world: World,
+    private readonly seller: Seller,
+  ) {}
+
+  async measure() {
+    const { time, shops, dice } = this.world
+    for (const [name, markets] of Object.entries(wishes)) {
+      await time.pass(dice.whole(20, 60) * SECOND)
+      const asked = time.now()
+      const ids = markets.map((market) => dice.pick(shops.filter((shop) => shop.market === market)).storeId)
+      for (const id of ids) await time.passUntil(this.seller.does('orders:refreshStoreOrders', id), SECOND)
+      while (!(await time.passUntil(this.#areRead(ids, asked), SECOND))) await time.pass(SECOND)
+      const seconds = Math.round((time.now() - asked) / SECOND)
+      console.log(`Waited ${seconds} s for ${name}`)
+      this.#waited.set(name, Math.max(this.#waited.get(name) ?? 0, seconds))
+    }
+  }
+
+  figures = (): Figure[] =>
+    [...this.#waited].map(([name, value]) => ({
+      name: `busiest-refresh-${name}`,
+      value,
+      unit: 's',
+      goal: 120,
+    }))
+
+  async #areRead(ids: readonly string[], since: number): Promise<boolean> {
+    const { stores }: Pick<OrdersSnapshot, 'stores'> = await this.seller.computer.ask('orders:get')
     return ids.every((id) => stores.some((row) => row.storeId === id && (row.collectedAt ?? 0) > since))
   }
-  for (const purchase of warehouse.purchases.slice(-NEW_ORDERS)) warehouse.advance(purchase, 'shipped')
-  sell(world)
-  await time.passUntil(seller.does('orders:refresh'), SECOND)
-  for (const [name, markets] of [...Object.entries(wishes), ...Object.entries(wishes)]) {
-    await time.pass(dice.whole(20, 60) * SECOND)
-    const asked = time.now()
-    const ids = markets.map((market) => of(market).storeId)
-    for (const id of ids) await time.passUntil(seller.does('orders:refreshStoreOrders', id), SECOND)
-    while (!(await time.passUntil(areRead(ids, asked), SECOND))) await time.pass(SECOND)
-    waited.set(name, Math.max(waited.get(name) ?? 0, Math.round((time.now() - asked) / SECOND)))
-  }
-  const refreshes = [...waited].map(([name, value]) => ({
-    name: `busiest-refresh-${name}`,
-    value,
-    unit: 's',
-    goal: 120,
-  }))
-  return [...refreshes, await offSale()]
 }
 
 /** How long goods stay on sale that the supplier has no more of. */
