@@ -93,15 +93,16 @@ test.each<[string, () => unknown, string[]]>([
   expect(found).toEqual(expected)
 })
 
+const KEPT = 'the supplier keeps too much money for goods that no buyer has got'
 test.each<[string, () => unknown, string[]]>([
   ['for an open order', () => buy(), []],
   ['that came back', () => buy().forEach((one) => world.warehouse.advance(one, 'cancelled')), []],
   [
     'for what the buyer has cancelled',
     () => (buy(), (order.status = 'CANCELED')),
-    ['the supplier keeps too much money for goods that no buyer has got'],
+    ['is needed by nobody, and nobody cancels it', KEPT],
   ],
-  ['twice', () => (buy(), buy()), ['the supplier keeps too much money for goods that no buyer has got']],
+  ['twice', () => (buy(), buy()), ['is needed by nobody, and nobody cancels it', KEPT]],
   [
     'from the account of another store',
     () => buyFor(world.warehouse, doriStore, order.purchase, [order], order.purchase.orderNo),
