@@ -417,6 +417,27 @@ test('the answered ones of all stores are read on request, and a store that fail
   expect(snapshot().inquiries).toEqual([])
 })
 
+test('the answered ones come part by part while they take long', async () => {
+  reading = () => clock.sleep(asked.length * 15 * SECOND)
+  collector.start()
+  const get = async (since?: number) => {
+    const part = collector.getAnsweredInquiries(since)
+    await clock.advance(10 * SECOND)
+    return part
+  }
+  let part = await get()
+  const parts = [part]
+  while (part.running) parts.push((part = await get(part.collectedAt)))
+  expect(parts.map(({ inquiries }) => inquiries.length)).toEqual([0, 2, 2, 2, 3])
+  expect(asked).toEqual(['s1 answered', 's2 answered'])
+  // Whoever asks for the rest of what has ended gets that, and everybody else a new reading.
+  expect((await get(part.collectedAt)).inquiries).toHaveLength(3)
+  expect(asked).toHaveLength(2)
+  await get()
+  expect(asked).toHaveLength(3)
+  await clock.advance(HOUR)
+})
+
 test('a question that the center no longer knows leaves the list', async () => {
   answering = () => Promise.reject(new Error('HTTP 404'))
   collector.start()

@@ -1,5 +1,4 @@
 import { HOUR } from '../../shared/base/time'
-import { sortInquiries } from '../../shared/inquiries/inquiry-list'
 import type {
   AnsweredInquiries,
   InquiriesSnapshot,
@@ -17,8 +16,9 @@ import { LoginStatusError } from '../market/center/center-work'
 import { CollectionRuns } from '../market/collection-runs'
 import { delayIn } from '../market/traffic/jitter'
 import type { MarketGovernor } from '../market/traffic/market-governor'
-import type { MarketInquiries, ReadInquiry } from '../market/market-inquiries'
+import type { InquiryProgress, MarketInquiries, ReadInquiry } from '../market/market-inquiries'
 import { STARTUP_DELAY } from '../market/traffic/market-limits'
+import { AnsweredReader } from './answered'
 import { InquiryAnswers } from './answers'
 import { InquiryInbox } from './inbox'
 
@@ -53,8 +53,7 @@ export class InquiryCollector {
   readonly #removedStores = new Set<string>()
   readonly #collected = new Emitter<CollectedInquiries>()
   #previous: InquiriesSnapshot | undefined
-  /** The reading of answered inquiries that is under way, with the life it belongs to. */
-  #answered: { signal: AbortSignal | undefined; reading: Promise<AnsweredInquiries> } | undefined
+  readonly #answered: AnsweredReader
   /** Called after each collection. */
   readonly onCollected: (listener: (collected: CollectedInquiries) => void) => Unsubscribe =
     this.#collected.on
@@ -80,6 +79,11 @@ export class InquiryCollector {
         this.#inbox.publish({ ...state, stores, ...(begins && { progress: undefined }) })
       },
     })
+    this.#answered = new AnsweredReader({
+      clock,
+      listStores: () => this.#listStores(),
+      read: (...how) => this.#readAnswered(...how),
+    })
     this.#answers = new InquiryAnswers({
       governor,
       inbox: this.#inbox,
@@ -100,6 +104,7 @@ export class InquiryCollector {
     this.#removedStores.clear()
     this.#progress.reset()
     this.#previous = undefined
+    this.#answered.forget()
     // The marketplaces keep what customers have written, too.
     for (const { storeId } of this.#inbox.current.stores) this.#forgetAtMarkets(storeId)
     this.#inbox.reset()
@@ -122,42 +127,19 @@ export class InquiryCollector {
 
   readonly answerInquiry: InquiryAnswers['answer'] = (...answer) => this.#answers.answer(...answer)
 
-  /** Reads what was answered in the last seven days. A store that fails does not keep the others from it. */
-  readonly getAnsweredInquiries = (): Promise<AnsweredInquiries> => {
-    const { signal } = this.#runs
-    // It takes minutes where there are many stores, and the seller asks anew at each look at the list.
-    if (this.#answered && this.#answered.signal === signal) return this.#answered.reading
-    const reading = this.#readAnswered(signal).finally(() => {
-      if (this.#answered?.reading === reading) this.#answered = undefined
-    })
-    this.#answered = { signal, reading }
-    return reading
-  }
+  /** What was answered in the last seven days, as far as it has been read. See `AnsweredReader.get`. */
+  readonly getAnsweredInquiries = (since?: number): Promise<AnsweredInquiries> =>
+    this.#answered.get(this.#runs.signal, since)
 
-  async #readAnswered(signal: AbortSignal | undefined): Promise<AnsweredInquiries> {
-    const { clock, governor } = this.deps
-    const collectedAt = clock.now()
-    const stores: AnsweredInquiries['stores'] = []
-    const read: ReadInquiry[] = []
-    for (const store of signal ? await this.#listStores() : []) {
-      if (!signal || signal.aborted) break
-      const row = { storeId: store.storeId, title: store.title }
-      try {
-        const answered = await governor.withPriority('inquiry', () =>
-          this.#marketOf(store).read(store, 'answered', signal),
-        )
-        read.push(...answered)
-        stores.push({ ...row, state: 'ok' })
-      } catch (error) {
-        logFailure(store, error)
-        stores.push({ ...row, state: 'error', message: '최근 답변을 가져오지 못했습니다.' })
-      }
+  async #readAnswered(store: CollectorStore, signal: AbortSignal, progress: InquiryProgress) {
+    try {
+      return await this.deps.governor.withPriority('inquiry', () =>
+        this.#marketOf(store).read(store, 'answered', signal, progress),
+      )
+    } catch (error) {
+      if (!signal.aborted) logFailure(store, error)
+      throw error
     }
-    const inquiries = sortInquiries(
-      read.map(({ inquiry }) => inquiry),
-      clock.now(),
-    )
-    return { running: false, stores, inquiries, collectedAt }
   }
 
   async #listStores(): Promise<CollectorStore[]> {

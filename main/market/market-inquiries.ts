@@ -107,6 +107,9 @@ export interface InquiryAnswer<Origin = unknown> {
   sending: () => void
 }
 
+/** Hears of all that a reading has found so far. */
+export type InquiryProgress = (found: readonly ReadInquiry[]) => void
+
 /** Reads and answers the customers' inquiries of one marketplace. */
 export interface MarketInquiries<Origin = unknown> {
   /**
@@ -122,6 +125,8 @@ export interface MarketInquiries<Origin = unknown> {
     store: CollectorStore,
     wanted: 'open' | 'answered',
     signal: AbortSignal,
+    /** Called now and then while it takes long. */
+    progress?: InquiryProgress,
   ): Promise<ReadInquiry<Origin>[]>
   /** Sends the answer, unless the marketplace shows one already, and reads it back. Never sends it twice. */
   answer(answer: InquiryAnswer<Origin>): Promise<AnswerOutcome>

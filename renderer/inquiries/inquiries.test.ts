@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { someBackend } from '../testing/fake-backend'
-import { someInquiries } from '../testing/inquiries'
+import { answeredInquiries, someInquiries } from '../testing/inquiries'
 import { refusing, type Screen, type ScreenOptions } from '../testing/screen'
 import { stage } from '../testing/test-stage'
 
@@ -297,6 +297,22 @@ test('searching finds words anywhere, and failing stores say what to do', async 
   await screen.press('답변 완료 7일')
   await screen.sees('요청을 처리하지 못했습니다.')
   await screen.sees('최근 답변 완료 문의가 없습니다')
+})
+
+test('what was answered shows part by part while the rest is read', async () => {
+  let go = () => {}
+  const whole = answeredInquiries(someBackend().stores, someBackend().orders.orders)
+  const answered = async (since?: number) => {
+    if (since === undefined) return { ...whole, running: true, inquiries: whole.inquiries.slice(0, 2) }
+    await new Promise<void>((resolve) => (go = resolve))
+    return whole
+  }
+  const screen = await open({ handlers: { inquiries: { answered } } })
+  await screen.press('답변 완료 7일')
+  await screen.sees('문의 목록 2건 · 최근 7일 · 불러오는 중…')
+  go()
+  await screen.misses('불러오는 중…')
+  await screen.sees(`문의 목록 ${whole.inquiries.length}건 · 최근 7일`)
 })
 
 test('a collection in which a store could not be read is no success', async () => {

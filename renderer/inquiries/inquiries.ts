@@ -81,8 +81,17 @@ export function inquiriesPage(home: Home): HomePage {
     gone = still === undefined && form?.isWriting() === true
     const moves = still === undefined && selected !== undefined && !gone
     if (!gone) selected = shownChat ?? visible[0]
-    const isKnown = isAnswered ? answered !== undefined : isCounted(data.inquiries)
-    table.update(visible, { keep, answered: isAnswered, isKnown, emptyText: emptyText() })
+    const isPartial = isAnswered && loading
+    const isKnown = isAnswered
+      ? answered !== undefined && (!isPartial || answered.inquiries.length > 0)
+      : isCounted(data.inquiries)
+    table.update(visible, {
+      keep,
+      answered: isAnswered,
+      isKnown,
+      isPartial: isPartial && isKnown,
+      emptyText: emptyText(),
+    })
     const read = (shown?.stores ?? []).filter(({ storeId }) => !filter.storeId || storeId === filter.storeId)
     troubles.show(inquiryErrors(read, data.inquiries?.running === true))
     showDetail(moves && keep)
@@ -162,14 +171,21 @@ export function inquiriesPage(home: Home): HomePage {
 
   async function loadAnswered() {
     const load = ++loads
+    // A part of the list doesn't take the place of the whole one.
+    const takesParts = answered?.running !== false
+    let since: number | undefined
     loading = true
     redraw()
-    const answer = await ask(kovela.inquiries.answered())
-    if (load !== loads || !isCurrent()) return
-    loading = false
-    if (answer.ok) answered = answer.data
-    else toast(answer)
-    afterPress(takeNews)
+    while (loading) {
+      const answer = await ask(kovela.inquiries.answered(since))
+      if (load !== loads || !isCurrent()) return
+      loading = answer.ok && answer.data.running && tab === 'answered'
+      if (answer.ok) {
+        since = answer.data.collectedAt
+        if (takesParts || !answer.data.running) answered = answer.data
+      } else toast(answer)
+      afterPress(takeNews)
+    }
   }
 
   /** After a start the first collection by itself begins minutes later. Who opens the page wants to see them now. */

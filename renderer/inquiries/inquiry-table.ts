@@ -51,9 +51,9 @@ export function inquiryTable({ selected, select, sort }: ListParts) {
   return {
     element: pane,
     /** `keep` keeps the visible rows where they are. */
-    update(inquiries: readonly Inquiry[], { keep, isKnown, emptyText, ...state }: ListState) {
+    update(inquiries: readonly Inquiry[], { keep, isKnown, isPartial, emptyText, ...state }: ListState) {
       answered = state.answered
-      const suffix = answered ? ' · 최근 7일' : ''
+      const suffix = `${answered ? ' · 최근 7일' : ''}${isPartial ? ' · 불러오는 중…' : ''}`
       title.textContent = `문의 목록 ${isKnown ? `${figure(inquiries.length)}건` : '—'}${suffix}`
       rows.show(inquiries, keep)
       empty.hidden = inquiries.length > 0
@@ -73,6 +73,8 @@ interface ListState {
   keep: boolean
   /** False while nobody has read them. */
   isKnown: boolean
+  /** More is on its way. */
+  isPartial: boolean
   answered: boolean
   emptyText: string
 }

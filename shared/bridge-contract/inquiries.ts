@@ -1,5 +1,5 @@
 import { isRecord } from '../base/checks'
-import { call, event, flag, optional, text } from './define'
+import { call, event, flag, number, optional, text } from './define'
 import type { AnswerDraft, AnsweredInquiries, InquiriesSnapshot } from '../inquiries/inquiry-record'
 
 const isDraft = (value: unknown): value is AnswerDraft =>
@@ -21,7 +21,8 @@ export const inquiries = {
     asUser: false,
     ownResult: true,
   }),
-  answered: call<() => AnsweredInquiries>([]),
+  /** `since`: the `collectedAt` of an earlier part, to get the rest of that reading. */
+  answered: call<(since?: number) => AnsweredInquiries>([optional(number)]),
   /** The unfinished answers. The page keeps them here, because it ends when its window closes to the tray. */
   drafts: call<() => Record<string, AnswerDraft>>([]),
   /** An empty text ends the draft. */

@@ -61,9 +61,11 @@ export interface InquiriesSnapshot {
 
 /** What was answered in the last seven days. */
 export interface AnsweredInquiries {
-  running: false
+  /** The rest is still being read. */
+  running: boolean
   stores: Pick<InquiryStoreState, 'storeId' | 'title' | 'state' | 'message'>[]
   /** With their answers. */
   inquiries: Inquiry[]
+  /** When the reading began. */
   collectedAt: number
 }

@@ -10,6 +10,7 @@ import {
   type AnswerOutcome,
   GONE,
   type InquiryAnswer,
+  type InquiryProgress,
   isGone,
   type MarketInquiries,
   type ReadInquiry,
@@ -51,6 +52,7 @@ export class SmartstoreInquiries implements MarketInquiries<CenterInquiry> {
     store: CollectorStore,
     wanted: 'open' | 'answered',
     signal: AbortSignal,
+    progress?: InquiryProgress,
   ): Promise<ReadInquiry<CenterInquiry>[]> {
     const { clock, session } = this.deps
     const { storeId } = store
@@ -66,6 +68,7 @@ export class SmartstoreInquiries implements MarketInquiries<CenterInquiry> {
         this.#inCenter(store, { signal, kept, readsOnly: true }, async (page) => {
           const isAll = await reading.goOn(page, mayGoOn)
           await page.assertOwnStore()
+          progress?.(reading.found)
           return isAll
         }),
       )
