@@ -272,7 +272,7 @@ export class OrderCollector {
     asked: ReadonlySet<string> | undefined,
     signal: AbortSignal,
   ) {
-    const { clock, supplier } = this.deps
+    const { clock, governor, supplier } = this.deps
     if (!asked) this.#board.keepOnly(new Set(listed.map(({ storeId }) => storeId)))
     for (const { storeId, marketplaceType } of listed) this.#marketOf.set(storeId, marketplaceType)
     const present = listed.filter(({ storeId }) => !this.#removedStores.has(storeId))
@@ -312,13 +312,16 @@ export class OrderCollector {
     const left = new Set(stores)
     const isLeft = (store: CollectorStore) => left.has(store) && !this.#removedStores.has(store.storeId)
     for (;;) {
-      const store = this.#takeAwaited(present) ?? stores.find(isLeft)
+      const awaited = this.#takeAwaited(present)
+      const store = awaited ?? stores.find(isLeft)
       if (store === undefined) break
       left.delete(store)
       revisions.set(store.storeId, this.#board.revision(store.storeId))
       // Show the store as being collected while it still waits for the marketplace.
       show(store)
-      finished(await this.#read(store, { signal, started: () => started(store) }))
+      const read = () => this.#read(store, { signal, started: () => started(store) })
+      // Nothing else goes before it, such as the next list of products.
+      finished(await governor.withPriority('order', read, { user: awaited !== undefined }))
       signal.throwIfAborted()
     }
 
