@@ -11,9 +11,9 @@ const UNREADABLE =
   '오너클랜 발주 기록을 읽지 못했습니다. 기존 발주 여부를 확인하고 코벨라를 다시 시작하고, 계속되면 오류 신고를 보내세요.'
 const UNWRITTEN = '오너클랜 발주 기록을 안전하게 저장하지 못했습니다. 발주를 중단합니다.'
 
-/** Whether a purchase is so old that nothing will change any more. */
+/** Whether a purchase will hardly change any more. All others are written again with each purchase, some with each step. */
 export const hasComeToRest = ({ state, at }: { state: string; at: number }, now: number): boolean =>
-  state === 'placed' && now - at > 60 * DAY
+  state === 'placed' && now - at > 2 * DAY
 
 /**
  * Every purchase that was sent to the supplier or found there. It keeps us from buying an order twice, so a file that
