@@ -30,13 +30,14 @@ export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
       }
       time.after(63 * HOUR, async () => {
         await seller.untilAtWork()
-        const isOwn = (storeId?: string) => own.some((shop) => shop.storeId === storeId)
-        const calls = news.told.filter(
-          ({ at, storeId, isImportant }) => isImportant && at > began && isOwn(storeId),
-        )
-        if (calls.length > MOST_CALLS) {
-          const text = `${calls.length} calls over a weekend without a login to ${title}: ${calls.map((call) => call.text).join(' | ')}`
-          name({ judge: 'calls', text, patienceMs: 0, words: ['phone:', 'notice:'] })
+        for (const { storeId, title: store } of own) {
+          const calls = news.told.filter(
+            (told) =>
+              told.isImportant && told.at > began && told.storeId === storeId && told.text.includes('로그인'),
+          )
+          if (calls.length <= MOST_CALLS) continue
+          const text = `${calls.length} calls over a weekend to log in to ${store}`
+          name({ judge: 'calls', text, patienceMs: 0, words: ['[로그인]'] })
         }
         seller.neglects = undefined
         await seller.logInWhereAsked()
