@@ -220,6 +220,12 @@ test('numbers that never arrive are sent a few times, and the seller hears of th
   expect(sent.flat()).toHaveLength(3 * 6)
   expect(work.notices).toMatchObject([{ body: expect.stringContaining('외 2건 · 송장 등록 결과') }])
   expect(work.messages).toHaveLength(1)
+  // The seller registers one by hand.
+  const [line] = work.snapshot.orders
+  Object.assign(line!, { productOrderStatus: 'DELIVERING', invoiceNo: SENT.trackingNumber })
+  await autoInvoice.run()
+  autoInvoice.mark(line!)
+  expect(line!.autoInvoice?.state).toBe('registered')
 })
 
 test.each<[string, InvoiceResult, Partial<OrderLine>]>([

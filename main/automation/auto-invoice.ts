@@ -173,6 +173,7 @@ export class AutoInvoice {
     } finally {
       this.#running = false
       this.#tellEnds()
+      this.#journal.show(this.deps.publish)
       this.#tellRegistered()
       this.#news.flush()
     }
@@ -366,7 +367,8 @@ export class AutoInvoice {
       if (row.state === 'failed') this.#tell(row)
       else if (isSameNumber(line?.invoiceNo, row.trackingNumber)) {
         this.#write([{ ...row, state: 'registered', reason: REGISTERED, untold: undefined }])
-      } else if (line !== undefined && row.untold) undone.push(row)
+        // Of a buyer who wants to cancel meanwhile the seller hears anyway.
+      } else if (line !== undefined && line.section !== 'claim' && row.untold) undone.push(row)
     }
     for (const [storeId, rows] of groupBy(undone, (row) => row.storeId)) {
       this.#news.undone({ storeId, rows, title: '송장 자동 등록 확인 필요', reason: UNCERTAIN }, (told) => {
