@@ -227,7 +227,7 @@ test.each<[string, Partial<OwnerclanOrder>, string]>([
 })
 
 test('a list that is shorter than it was proves nothing about other orders, unless it stays so', async () => {
-  const purchases = [{ ...bought('b-0'), createdAt: clock.now() }]
+  const purchases = ['b-0', 'b-1'].map((orderNo) => ({ ...bought(orderNo), createdAt: clock.now() }))
   const { collect } = shop(purchases)
   const stateAfter = async (ms: number) => {
     await clock.advance(ms)
@@ -237,6 +237,22 @@ test('a list that is shorter than it was proves nothing about other orders, unle
   expect(await stateAfter(0)).toBe('not-ordered')
   purchases.pop()
   expect([await stateAfter(HOUR), await stateAfter(3 * HOUR)]).toEqual(['unknown', 'not-ordered'])
+  // Nothing ever leaves the list.
+  purchases.pop()
+  expect([await stateAfter(HOUR), await stateAfter(5 * HOUR)]).toEqual(['unknown', 'unknown'])
+})
+
+test.each([
+  [1, 'not-ordered'],
+  [9, 'unknown'],
+])('after the sending of %i orders a new computer takes an empty list for "%s"', async (count, state) => {
+  const { collect } = shop([])
+  const sent = { productOrderStatus: 'DELIVERING', invoiceNo: '1' }
+  const others = Array.from({ length: count }, (_, index) => ({ ...sent, productOrderNo: `sent-${index}` }))
+  await collect([store('a')], {}, 1, [{}, ...others])
+  await clock.advance(2 * HOUR)
+  const [a] = await collect([store('a')], {}, 1, [{}, ...others])
+  expect(a?.line?.ownerclan?.state).toBe(state)
 })
 
 test('a run looks up each item once', async () => {

@@ -34,6 +34,7 @@ import type { ItemLookupBudget, OwnerclanClient } from './client'
 import type { OwnerclanLinkCache } from './link-cache'
 import { isAccountFailure } from './request-error'
 import { ownerclanAccountKey } from './tokens'
+import { EMPTY_FAULT } from './purchases/order-list'
 import { WholeOrders } from './purchases/whole-orders'
 import type { OwnerclanVerification } from './purchases/verification'
 
@@ -49,8 +50,10 @@ interface EnrichmentDeps {
 
 /** The key of whatever may stand on a list of purchases. */
 const SOMETHING = ''
-/** A new account has an empty list, too. Where somebody has confirmed its orders elsewhere, they wait so long. */
+/** A new account has an empty list, too. Where somebody has confirmed or sent its orders elsewhere, they wait so long. */
 const EMPTY_AFTER = HOUR
+/** So many orders that were sent, and that this computer knows no purchase of, nobody sends without a supplier. */
+const SEVERAL = 5
 
 /** The seller has confirmed or sent the order, which is done when the goods are bought. */
 const isBoughtByNow = (line: OrderLine): boolean =>
@@ -159,7 +162,7 @@ export class OwnerclanEnrichment {
   }
 
   async #enrichGroup(group: AccountGroup, items: Items, signal: AbortSignal) {
-    const { cache, clock, client, verification } = this.deps
+    const { clock, client, verification } = this.deps
     const { userName, password, results, open, settled, cancelled } = group
     const tell = (state: OwnerclanSyncState) => {
       for (const { store } of results) store.ownerclan = { ...state }
@@ -172,17 +175,13 @@ export class OwnerclanEnrichment {
     try {
       const now = clock.now()
       const token = await client.getToken(userName, password)
+      const lines = results.flatMap((result) => result.orders)
       const from = ownerclanQueryFrom([...open, ...cancelled.map(sinceOrdered)], now)
       const { orders, truncated: isCut } = await client.findOrders(token, from, now)
       if (signal.aborted) return
-      const isUnbought = (line: OrderLine) => cache.found(line)?.length === 0
-      const mustHave = [...open, ...settled].some(
-        (line) => line.orderedAt >= from && isBoughtByNow(line) && !isUnbought(line),
-      )
       const account = ownerclanAccountKey(userName, password)
-      const truncated = isCut || this.#isShorter(account, orders, from, mustHave)
+      const truncated = isCut || this.#isShorter(account, orders, from, lines)
       open.push(...settled.filter(isCalledOff(orders)))
-      const lines = results.flatMap((result) => result.orders)
       const purchases = new PurchaseIndex(orders, [...new Set(lines.map(({ orderNo }) => orderNo))])
       const all = linesByOrder(lines)
       const orderOf = (line: OrderLine) => all.get(orderKey(line)) ?? []
@@ -217,24 +216,31 @@ export class OwnerclanEnrichment {
   }
 
   /**
-   * Whether purchases have left the list. It may lack new ones as well, so what it lacks proves nothing. `mustHave`: it can't
-   * be empty. That is all that a computer can tell which has never read it before.
+   * Whether purchases have left the list. It may lack new ones as well, so what it lacks proves nothing. `lines`: what a
+   * computer that has never read the list knows of it.
    */
   #isShorter(
     account: string,
     purchases: readonly OwnerclanOrder[],
     from: number,
-    mustHave: boolean,
+    lines: readonly OrderLine[],
   ): boolean {
+    const { cache, clock } = this.deps
     const listed = new Map(
       purchases.map((purchase) => [
         purchaseIdOf(purchase) ?? '',
         ownerclanCreatedAt(purchase.createdAt) ?? 0,
       ]),
     )
-    if (purchases.length > 0 || !mustHave) listed.set(SOMETHING, this.deps.clock.now())
-    const goneAfter = (createdAt: number, id: string) =>
-      id === SOMETHING ? EMPTY_AFTER : createdAt >= from ? GONE_AFTER : 0
+    const isEmpty = purchases.length === 0
+    const bought = isEmpty ? lines.filter((line) => line.orderedAt >= from && isBoughtByNow(line)) : []
+    if (bought.every((line) => cache.found(line)?.length === 0)) listed.set(SOMETHING, clock.now())
+    const isUnknown = (line: OrderLine) => isShipped(line) && !cache.get(line) && !cache.found(line)
+    const isSure = bought.filter(isUnknown).length >= SEVERAL
+    const goneAfter = (createdAt: number, id: string) => {
+      if (id === SOMETHING) return isSure ? EMPTY_FAULT : EMPTY_AFTER
+      return createdAt < from ? 0 : isEmpty ? EMPTY_FAULT : GONE_AFTER
+    }
     return this.#listed.missing(account, listed, goneAfter).size > 0
   }
 

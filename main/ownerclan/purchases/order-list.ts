@@ -24,6 +24,12 @@ type Send = (call: OwnerclanCall) => Promise<unknown>
 /** The last purchase that is left to the first part when a list is too long. There may be more at the same time. */
 const BORDER = MAX_PAGES * PAGE_SIZE - 100
 
+/**
+ * So long an empty list is not believed where there must be purchases: nothing ever leaves it. Only a seller who has just
+ * changed to a new account waits for nothing, until the first purchase there.
+ */
+export const EMPTY_FAULT = 6 * HOUR
+
 /** So long the states of known purchases count as current for whoever doesn't ask for others. */
 export const CURRENT_MS = 10 * MINUTE
 const LONGEST_KNOWN_MS = HOUR
