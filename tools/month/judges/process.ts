@@ -10,8 +10,8 @@ interface Usage {
 
 /** How much more than at the best time is no reason to complain. */
 const ROOM: Usage = { timers: 40, files: 10, memory: 30 }
-/** By how many megabytes the world grows each day, with its orders, products and history. */
-const WORLD = 0.3
+/** By how many megabytes the world grows each day, with its orders, products and history, and the board with it. */
+const WORLD = 1
 
 /** Whether the application leaves anything behind, day after day. */
 export class ProcessJudge {
