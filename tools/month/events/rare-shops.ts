@@ -69,9 +69,10 @@ export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
           const { storeId } = dice.pick(shops)
           const codes = Array.from({ length: 6 }, () => dice.pick(backend.pool.products).productId)
           for (const desk of desks) {
-            time.after(dice.whole(0, 10) * MINUTE, async () => {
+            // Mostly before the marketplace shows what the other one has sent.
+            time.after(dice.pick([0, 0, 1, 10]) * MINUTE, async () => {
               if (!desk.isAtWork) return
-              if (dice.roll() < 0.5) await desk.does('actions:registerByOwnerclanCodes', storeId, codes)
+              if (dice.roll() < 0.8) await desk.does('actions:registerByOwnerclanCodes', storeId, codes)
               else await desk.registerProducts(storeId, 5)
             })
           }
