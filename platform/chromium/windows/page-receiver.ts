@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import type { CDPSession } from 'puppeteer-core'
@@ -24,7 +25,9 @@ export class PageReceiver {
       return
     }
     // It gets into the page while the one before is on its way.
-    const held = pack(text).then((packed) => this.#hold(packed))
+    const held = nextTurn()
+      .then(() => pack(text))
+      .then((packed) => this.#hold(packed))
     const last = (this.#last ?? Promise.resolve()).then(async () => this.#handOver(await held))
     this.#last = last
     void last.finally(() => {
