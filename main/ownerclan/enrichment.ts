@@ -52,7 +52,7 @@ interface EnrichmentDeps {
 const SOMETHING = ''
 /** A new account has an empty list, too. Where somebody has confirmed or sent its orders elsewhere, they wait so long. */
 const EMPTY_AFTER = HOUR
-/** So many orders that were sent, and that this computer knows no purchase of, nobody sends without a supplier. */
+/** So many orders nobody sends who has never bought anything. */
 const SEVERAL = 5
 
 /** The seller has confirmed or sent the order, which is done when the goods are bought. */
@@ -216,8 +216,8 @@ export class OwnerclanEnrichment {
   }
 
   /**
-   * Whether purchases have left the list. It may lack new ones as well, so what it lacks proves nothing. `lines`: what a
-   * computer that has never read the list knows of it.
+   * Whether purchases have left the list. It may lack new ones as well, so what it lacks proves nothing. `lines`: all
+   * that a computer knows of it which has never read it.
    */
   #isShorter(
     account: string,
@@ -233,12 +233,13 @@ export class OwnerclanEnrichment {
       ]),
     )
     const isEmpty = purchases.length === 0
-    const bought = isEmpty ? lines.filter((line) => line.orderedAt >= from && isBoughtByNow(line)) : []
-    if (bought.every((line) => cache.found(line)?.length === 0)) listed.set(SOMETHING, clock.now())
-    const isUnknown = (line: OrderLine) => isShipped(line) && !cache.get(line) && !cache.found(line)
-    const isSure = bought.filter(isUnknown).length >= SEVERAL
+    const isUnbought = (line: OrderLine) => cache.found(line)?.length === 0
+    const isBought = (line: OrderLine) => line.orderedAt >= from && isBoughtByNow(line) && !isUnbought(line)
+    const bought = isEmpty ? lines.filter(isBought) : []
+    if (bought.length === 0) listed.set(SOMETHING, clock.now())
+    const emptyAfter = bought.filter(isShipped).length >= SEVERAL ? EMPTY_FAULT : EMPTY_AFTER
     const goneAfter = (createdAt: number, id: string) => {
-      if (id === SOMETHING) return isSure ? EMPTY_FAULT : EMPTY_AFTER
+      if (id === SOMETHING) return emptyAfter
       return createdAt < from ? 0 : isEmpty ? EMPTY_FAULT : GONE_AFTER
     }
     return this.#listed.missing(account, listed, goneAfter).size > 0
