@@ -274,7 +274,7 @@ test.each([
   ['nothing', 'stays on sale when it would only cost less', undefined],
   ['soldOut', 'goes off sale at once when an option is sold out', 0],
 ] as const)('a product whose change is refused (%s) %s', async (missed, _, stoppedAfter) => {
-  const { registry, clock, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  const { registry, clock, book, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
   next.sync = Array.from({ length: 99 }, () => refusal(missed))
   await registry.dispatchMany([notice('n', { type: 'product.price' }, oc(100))])
   let stopped: number | undefined
@@ -284,6 +284,7 @@ test.each([
     await registry.retry()
   }
   expect(stopped).toBe(stoppedAfter)
+  expect(book.tasks[0]?.result?.includes('자동으로 다시 판매합니다')).toBe(stopped !== undefined)
 })
 
 const breakdowns = () =>
