@@ -5,6 +5,7 @@ import type { LoggedCall } from '../../../stand-ins/server'
 import { ON_SALE } from '../../../stand-ins/st11/product-details'
 import { isKnown, type Listing, listingsOf } from '../listings'
 import type { Shop, World } from '../world'
+import type { News } from '../news'
 import type { Finding } from './finding'
 
 interface Look {
@@ -27,6 +28,7 @@ export class ProductJudge {
   constructor(
     private readonly world: World,
     private readonly exchanges: (shop: Shop) => boolean,
+    private readonly news?: Pick<News, 'isLeftToPerson'>,
   ) {}
 
   /** Call it for each request of a computer that is mostly off. */
@@ -52,7 +54,7 @@ export class ProductJudge {
       if (onSale.length < 0.8 * expected.length) {
         yield fault(shop, 'runs empty', 24 * HOUR, ['supplier:', shop.accountId])
       }
-      yield* faultsOf(shop, [...listings.values()].filter(isOurs))
+      yield* this.#findFaults(shop, [...listings.values()].filter(isOurs))
       for (const { productNo, code, state } of listings.values()) {
         if (state !== 'on sale' || !this.world.ended.has(`${shop.storeId} ${productNo}`)) continue
         yield fault(shop, `sells ${code} again, which the seller has ended`, 0, [productNo, code])
@@ -61,6 +63,29 @@ export class ProductJudge {
       if (shop.market === 'toss') yield* this.#findRefused(shop)
     }
     yield* this.#mistakes
+  }
+
+  *#findFaults(shop: Shop, listings: readonly Listing[]): Generator<Finding> {
+    const offered = listings.filter(({ state }) => state !== 'other')
+    for (const [code, alike] of groupBy(offered, (one) => one.code)) {
+      // New products are not listed at once. When two computers register the same, the later one goes as soon as it is.
+      if (alike.length > 1) yield fault(shop, `sells ${code} ${alike.length} times`, 2 * HOUR, [code])
+    }
+    for (const { code, state, price, isIncomplete, item } of listings) {
+      if (item === undefined) continue
+      const { status, price: cost, key } = item
+      const isThere = status === 'available'
+      if (state === 'on sale' && !isThere) yield fault(shop, `still sells ${code}`, HOUR, [key])
+      // 11번가 lets only a person give a product its first options.
+      const isLeftToPerson =
+        (shop.market === 'st11' && item.options.length > 0 && !isKnown(item)) ||
+        this.news?.isLeftToPerson(shop.storeId, key) === true
+      if (state === 'sold out' && isThere && !isLeftToPerson)
+        yield fault(shop, `does not sell ${code}`, 3 * HOUR, [key])
+      if (state === 'on sale' && isIncomplete) yield fault(shop, `sells ${code} incomplete`, 3 * HOUR, [key])
+      if (state === 'on sale' && price < cost)
+        yield fault(shop, `sells ${code} below its cost`, 2 * HOUR, [key])
+    }
   }
 
   /** Those that 11번가 sells as its form has left them, without options and pictures. */
@@ -129,24 +154,3 @@ const fault = (shop: Shop, text: string, patienceMs: number, words: readonly str
   market: shop.market,
   words,
 })
-
-function* faultsOf(shop: Shop, listings: readonly Listing[]): Generator<Finding> {
-  const offered = listings.filter(({ state }) => state !== 'other')
-  for (const [code, alike] of groupBy(offered, (one) => one.code)) {
-    // New products are not listed at once. When two computers register the same, the later one goes as soon as it is.
-    if (alike.length > 1) yield fault(shop, `sells ${code} ${alike.length} times`, 2 * HOUR, [code])
-  }
-  for (const { code, state, price, isIncomplete, item } of listings) {
-    if (item === undefined) continue
-    const { status, price: cost, key } = item
-    const isThere = status === 'available'
-    if (state === 'on sale' && !isThere) yield fault(shop, `still sells ${code}`, HOUR, [key])
-    // 11번가 lets only a person give a product its first options.
-    const isLeftToPerson = shop.market === 'st11' && item.options.length > 0 && !isKnown(item)
-    if (state === 'sold out' && isThere && !isLeftToPerson)
-      yield fault(shop, `does not sell ${code}`, 3 * HOUR, [key])
-    if (state === 'on sale' && isIncomplete) yield fault(shop, `sells ${code} incomplete`, 3 * HOUR, [key])
-    if (state === 'on sale' && price < cost)
-      yield fault(shop, `sells ${code} below its cost`, 2 * HOUR, [key])
-  }
-}
