@@ -9,10 +9,12 @@ import { Site } from '../server'
 export function pictureSite() {
   const site = new Site('image.ownerclan.example')
   const drawings = new Map<string, Drawing>()
-  const plain = picture({ width: 640, height: 640 })
+  // Drawn when it is first asked for: that takes longer than most tests, and few need it.
+  let plain: Buffer | undefined
   site.on('GET /:name', ({ params: { name = '' } }) => {
     const drawing = drawings.get(name)
-    return { status: 200, headers: { 'content-type': 'image/png' }, body: drawing ? picture(drawing) : plain }
+    const body = drawing ? picture(drawing) : (plain ??= picture({ width: 640, height: 640 }))
+    return { status: 200, headers: { 'content-type': 'image/png' }, body }
   })
   return { site, drawings }
 }
