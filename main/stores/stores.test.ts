@@ -463,15 +463,17 @@ test('a deleted store is gone everywhere but in the settings', async () => {
 })
 
 test('a late answer never brings back an older list, nor one after a sign-out', async () => {
-  const { list } = shop()
-  backend.site.fail('GET /stores', { delayMs: 60, times: 1 })
+  const { api, list } = shop()
+  const old = await api.listStores()
+  let answer = () => {}
+  const answered = new Promise<typeof old>((resolve) => (answer = () => resolve(old)))
+  vi.spyOn(api, 'listStores').mockReturnValueOnce(answered)
   const late = list.listStoresWithAccounts()
-  await backend.site.arrived('GET /stores')
   backend.account.stores.pop()
   await list.listStoresWithAccounts()
-  const newest = list.knownStores().length
-  expect((await late).length).toBe(newest + 1)
-  expect(list.knownStores()).toHaveLength(newest)
+  answer()
+  expect(await late).toEqual(old)
+  expect(list.knownStores()).toHaveLength(old.length - 1)
 
   const pending = list.listStoresWithAccounts()
   list.signedOut()
