@@ -130,6 +130,7 @@ export function assemble(start: Start) {
     preparation,
     prepareProducts,
     runTasks: tasks.retryStore,
+    refreshOrders: (storeId) => orders.collector.refreshStoreOrders([storeId]),
   })
   const notices: Notices = openNotices(context, account, life, {
     ...collected,

@@ -153,7 +153,6 @@ function launch(files: string, isFirst: boolean, lives: number, { center, http, 
     productOperations,
     prepareOwnerclanCodes: preparation.prepareOwnerclanCodes,
     isDeletingProducts: () => false,
-    refreshStoreOrders() {},
   })
   const market = { registration: smartstore }
   const registration = new ProductRegistration({
@@ -162,6 +161,7 @@ function launch(files: string, isFirst: boolean, lives: number, { center, http, 
     markets: { naver: market, toss: market, st11: market },
     pool: emptyPool,
     runTasks: async () => {},
+    refreshOrders() {},
     records,
     guard: new RegistrationGuard({
       lease: { standing: () => 'owner', waitForOwner: async () => 'owner', automationStopMessage: () => '' },

@@ -101,6 +101,7 @@ beforeEach(() => {
     }),
     productOperations: operations,
     runTasks: (id) => runTasks(id),
+    refreshOrders() {},
   })
 })
 afterEach(() => {

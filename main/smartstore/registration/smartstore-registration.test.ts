@@ -106,7 +106,6 @@ beforeEach(() => {
     productOperations,
     prepareOwnerclanCodes: (...request) => prepare(...request),
     isDeletingProducts: () => false,
-    refreshStoreOrders: () => void told.push('orders read'),
   })
   const market = { registration: smartstore }
   registration = new ProductRegistration({
@@ -115,6 +114,7 @@ beforeEach(() => {
     markets: { naver: market, toss: market, st11: market },
     pool: emptyPool,
     runTasks: (id) => runTasks(id),
+    refreshOrders: () => void told.push('orders read'),
     records,
     guard: new RegistrationGuard({
       lease: {

@@ -53,8 +53,6 @@ interface SmartstoreRegistrationDeps {
   productOperations: ProductOperations
   prepareOwnerclanCodes: PrepareOwnerclanCodes
   isDeletingProducts: (storeId: string) => boolean
-  /** Reads the store's orders again, and with them its numbers of products. */
-  refreshStoreOrders: (storeIds: readonly string[]) => void
 }
 
 /** What the parts of one run share. */
@@ -73,7 +71,7 @@ export class SmartstoreRegistration implements MarketRegistration {
   constructor(private readonly deps: SmartstoreRegistrationDeps) {}
 
   readonly register = async (run: RegistrationRun) => {
-    const { enrichments, refreshStoreOrders, withCenter } = this.deps
+    const { enrichments, withCenter } = this.deps
     const { storeId, request, result } = run
     // It saves its list of products before this run may write a new one.
     await enrichments.makeWay(storeId)
@@ -92,11 +90,6 @@ export class SmartstoreRegistration implements MarketRegistration {
       })
     } finally {
       result.enrichPending = enrichments.pending(storeId)
-    }
-    try {
-      refreshStoreOrders([storeId])
-    } catch {
-      // The next collection brings the new numbers.
     }
   }
 
