@@ -90,7 +90,7 @@ export function ordersPage(home: Home): HomePage {
     shown = listed.shown
     const isKnown = isAnyRead(snapshot, storeId)
     chips.update(isKnown ? workCounts(listed.found) : undefined, selection)
-    const counts = isKnown ? orderStatusCounts(snapshot, listed.found, storeId) : {}
+    const counts = isKnown ? orderStatusCounts(snapshot, listed.found, storeId, view.query.trim() !== '') : {}
     counters.update(counts, selection, cutCounters(snapshot, storeId))
     toolbar.showPurchased(listed.purchased, view.hidePurchased)
 

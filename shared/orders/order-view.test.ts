@@ -99,6 +99,15 @@ it('counts delays as the centers do, and only when they do', () => {
   expect(orderStatusCounts(snapshot, [], 'c')).not.toHaveProperty('late')
 })
 
+it('counts claims that nobody can list only while nothing is searched for', () => {
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the other counters play no part
+  const counts = { returnClaimCases: 2, exchangeClaimCases: 1 } as CenterOrderCounts
+  const store = { storeId: 'a', title: 'a', state: 'ok', claimsUnlisted: true, counts } as const
+  const snapshot = { running: false, lookbackDays: 30, manualOnly: false, stores: [store], orders: [] }
+  expect(orderStatusCounts(snapshot, [])).toMatchObject({ return: 2, exchange: 1 })
+  expect(orderStatusCounts(snapshot, [], '', true)).toMatchObject({ return: 0, exchange: 0 })
+})
+
 it('sorts, with orders that lack the value last in both directions', () => {
   const order = (orderNo: string, orderedAt: number, dispatchDueAt?: number, margin?: number) =>
     someLine({
