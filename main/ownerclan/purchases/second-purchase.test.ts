@@ -32,6 +32,8 @@ interface Bought {
   /** Our purchase is for one of two lines that need this same item. */
   alike?: true
   unpaid?: true
+  /** It doesn't say for which order it is. */
+  unnamed?: true
   /** The list shows new purchases late, and the answer to our cancellation is lost. */
   slow?: true
   /** What has become of our purchases. */
@@ -43,12 +45,13 @@ test.each<Bought>([
   { what: 'another product', item: 'W3K7M02', left: ['paid'] },
   { what: 'the same for another line', item: 'W0A1B2E', alike: true, left: ['paid'] },
   { what: 'the same without paying', unpaid: true, left: ['paid'] },
+  { what: 'the same, and names no order', unnamed: true, left: ['paid'], told: '두 번 주문된 상품이면' },
   { what: 'one of our two purchases', item: 'W0A1B2E', split: true, left: ['cancelled', 'paid'] },
   { what: 'a part of our purchase', item: 'W0A1B2E', left: ['paid'], told: '오너클랜에서 취소하세요' },
   { what: 'the same', slow: true, left: ['cancelled'], told: '이미 오너클랜에 발주된 상품주문입니다.' },
   { what: 'the same, and ours is packed already', packed: true, left: ['preparing'], told: '주문 OC1002' },
 ])('somebody else buys $what at the same moment', async (bought) => {
-  const { when = 'before', item, split, packed, alike, unpaid, slow, left, told } = bought
+  const { when = 'before', item, split, packed, alike, unpaid, unnamed, slow, left, told } = bought
   const { ordering, order, sheet } = shop()
   if (alike) {
     for (const product of sheet.products) Object.assign(product, TOWEL)
@@ -57,7 +60,7 @@ test.each<Bought>([
   if (split) warehouse.item('W0A1B2C').sender = 'other'
   const others = new Set<unknown>()
   const buy = () => {
-    for (const purchase of boughtElsewhere(sheet, 'order-1', item)) {
+    for (const purchase of boughtElsewhere(sheet, unnamed ? '' : 'order-1', item)) {
       purchase.products = purchase.products.filter(({ itemKey }) => itemKey === (item ?? itemKey))
       if (unpaid) warehouse.advance(purchase, 'placed')
       others.add(purchase)
