@@ -325,14 +325,18 @@ test.each([
   },
 )
 
+const CANCELLED = '결제 완료 상태의 주문이 아닙니다.'
+
 test('what a colleague has confirmed meanwhile is no failure, though the center refuses it', async () => {
   lines = [paid('new'), paid('other'), paid('cancelled')]
   afterwards = [paid('new', { placingOrderAt: 7 }), paid('cancelled', { productOrderStatus: 'CANCELED' })]
   const failed = ['new', 'cancelled'].map((productOrderNo) => ({ productOrderNo, reason: REFUSED }))
   desk = { confirm: sends(['other'], { confirmed: ['other'], failed, changed: ['new', 'cancelled'] }) }
   expect(await actions.confirmMarketOrders('s', ['new', 'other', 'cancelled'])).toMatchObject({
-    data: { confirmed: ['other', 'new'], failed: [{ productOrderNo: 'cancelled', reason: REFUSED }] },
+    data: { confirmed: ['other', 'new'], failed: [{ productOrderNo: 'cancelled', reason: CANCELLED }] },
   })
+  // Nothing is left to wait for.
+  expect(events.join()).not.toContain('unclear')
   lines = [paid('new'), paid('other'), paid('cancelled')]
   events = []
   const automatic = new OrderActions({ center, ...deps, automatic: { wasInVain: () => false } })

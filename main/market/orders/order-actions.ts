@@ -348,11 +348,14 @@ export class OrderActions implements MarketActions {
       return line !== undefined && marketActions.confirm.isDone(line)
     }
     const confirmed = numbersOf(doubtful.filter(isConfirmed))
-    const failed = doubtful.filter((line) => !isConfirmed(line))
-    this.#remember(storeId, confirmed, numbersOf(failed))
+    const others = doubtful.filter((line) => !isConfirmed(line))
+    // Their buyers may have cancelled them meanwhile. The center hardly says so.
+    const over = this.#eligible('confirm', storeId, numbersOf(others)).skipped.filter(({ again }) => !again)
+    const open = others.filter(({ productOrderNo }) => !numbersOf(over).includes(productOrderNo))
+    this.#remember(storeId, [...confirmed, ...numbersOf(over)], numbersOf(open))
     return {
       confirmed,
-      failed: failed.map((line) => ({ ...line, reason: center.unconfirmed ?? line.reason })),
+      failed: [...over, ...open.map((line) => ({ ...line, reason: center.unconfirmed ?? line.reason }))],
     }
   }
 
