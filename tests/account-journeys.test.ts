@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { failures } from '../stand-ins/backend'
-import { seller } from '../stand-ins/seed'
+import { seller, st11Store } from '../stand-ins/seed'
 import { journeys } from './journey'
 
 const journey = journeys()
@@ -62,4 +62,20 @@ test('the computer with the automatic work quits within seconds when the backend
   expect(performance.now() - arrival).toBeLessThan(15_000)
   expect(timesGivenBack()).toBeOneOf(ONCE_OR_TWICE)
   expect(await journey.ask(next, 'auth.restore()')).toMatchObject({ data: { email: seller.email } })
+})
+
+test('the page hears that a store lacks nothing any more when its addresses were chosen elsewhere', async () => {
+  const application = await journey.signedIn()
+  await journey.ask(application, 'stores.list()')
+  const { storeId } = st11Store
+  const addresses = { sendAddressSeq: 11, returnAddressSeq: 21, sendCloseTemplateNo: 7001 }
+  const choice = { [storeId]: { ...addresses, returnFee: 2500, exchangeFee: 5000 } }
+  const missing = await application.page(`new Promise((resolve) => {
+    kovela.stores.onUpdated((rows) => {
+      const { missingInfo } = rows.find(({ storeId }) => storeId === ${JSON.stringify(storeId)})
+      if (missingInfo.length === 0) resolve(missingInfo)
+    })
+    kovela.app.setSettings({ st11Delivery: ${JSON.stringify(choice)} })
+  })`)
+  expect(missing).toEqual([])
 })

@@ -51,12 +51,17 @@ export function openStores(
   const shownSteps = new ShownSteps({ clock, file: files.own('shown-steps.json') })
   /** What the page has. */
   let told = ''
-  list.onChanged(() => {
+  const tell = () => {
     if (!life.signedIn()) return
     const rows = rowsOf(list.knownStores(), { settings, setup })
     const text = JSON.stringify(rows)
     if (text !== told) emit('stores', 'onUpdated', rows)
     told = text
+  }
+  list.onChanged(tell)
+  // What a store lacked may have been chosen on another computer. Before the list is read there is nothing to tell.
+  settings.onSettingsChanged(() => {
+    if (list.knownStores().length > 0) tell()
   })
   const calls = storeHandlers({
     api,
