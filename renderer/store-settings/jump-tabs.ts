@@ -14,8 +14,9 @@ export interface PagePlace {
 export function jumpTabs(
   label: string,
   sections: readonly (readonly [name: string, HTMLElement])[],
-  { marked, heights }: PagePlace = { marked: 0, heights: [] },
+  before?: PagePlace,
 ) {
+  let marked = before?.marked ?? 0
   const tabs = element('nav', undefined, 'text-tabs jump-tabs')
   tabs.ariaLabel = label
   let still: ReturnType<typeof setTimeout> | undefined
@@ -30,10 +31,12 @@ export function jumpTabs(
   for (const [index, [, section]] of sections.entries()) {
     section.tabIndex = -1
     // Without its room the page would jump until what it loads has arrived.
-    section.style.minHeight = `${heights[index] ?? 0}px`
+    section.style.minHeight = `${before?.heights[index] ?? 0}px`
   }
   tabs.append(...buttons)
-  choose(marked)
+  // It is scrolled to its old place in a moment, which may be too far up for the section that was pressed.
+  if (before) choose(marked)
+  else mark(marked)
 
   function choose(index: number) {
     mark(index)
