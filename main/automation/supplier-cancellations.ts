@@ -129,6 +129,8 @@ export class SupplierCancellations {
       } else end(turn.row, 'failed', '오너클랜 자동 취소 실패')
       return undefined
     }
+    // What fails from now on is another failure.
+    this.#failedSince.delete(orderKey(turn.row))
     this.deps.tell(turn.row, isRequest ? 'cancel_oc_requested' : 'cancel_oc_cancelled')
     turn.row = journal.get(orderKey(turn.row)) ?? turn.row
     return result

@@ -90,6 +90,8 @@ function* faultsOf(
     }
     // The supplier answers when it is there.
     const isAsked = purchases.some((one) => one.status === 'cancelRequested')
-    if (claim === 'CANCEL_REQUEST' && !isAsked) yield ['a wish to cancel without an answer', 3 * HOUR, line]
+    // Before that somebody has to ask it, and it may refuse at first.
+    const patienceMs = purchases.length > 0 ? 6 * HOUR : 3 * HOUR
+    if (claim === 'CANCEL_REQUEST' && !isAsked) yield ['a wish to cancel without an answer', patienceMs, line]
   }
 }
