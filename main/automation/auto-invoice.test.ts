@@ -99,18 +99,12 @@ test('the seller is asked once whether a parcel belongs to the order', async () 
   // Its buyer has cancelled some pieces, and waits for the others.
   const ordered = { ...boughtWith(SENT).ownerclan, state: 'ordered' as const, linkCount: 1, ...SENT }
   work.order('3', { ownerclan: ordered, claimStatus: 'CANCEL_DONE', isPartClaim: true })
-  // Only one of two lines for the same product may have been bought.
-  work.order('4', { ...boughtWith(SENT), invoiceNo: '123456' })
-  work.order('4', { ...boughtWith(SENT), productOrderNo: '4-2' })
   await autoInvoice.run()
   await autoInvoice.run()
   await start().run()
   const text = (orderNo: number) =>
     `오너클랜 송장 확인 필요: 주문 …${orderNo} · 오너클랜 송장이 이 주문의 것인지 확인하고 직접 등록하세요`
-  expect([sent, work.notices.map(({ title, body }) => `${title}: ${body}`)]).toEqual([
-    [],
-    [1, 3, 4].map(text),
-  ])
+  expect([sent, work.notices.map(({ title, body }) => `${title}: ${body}`)]).toEqual([[], [1, 3].map(text)])
 })
 
 test('the seller hears of a parcel that has left without a number, but not at once', async () => {

@@ -322,27 +322,7 @@ export class AutoInvoice {
   #judge(line: OrderLine, isOn: boolean, attempted: ReadonlySet<string>): AutoInvoiceEligibility {
     if (this.deps.isHeld(line, 'dispatch'))
       return { eligible: false, reason: '앞선 송장 등록 결과 확인 필요' }
-    const isOurs = this.deps.isOurPurchase(line)
-    const judged = autoInvoiceEligibility(line, isOn, attempted, isOurs)
-    if (!judged.eligible || isOurs || !this.#isOfTwin(line, judged.item.trackingNumber)) return judged
-    return { eligible: false, reason: 'OC 발주 매칭 확인 필요', guessed: true }
-  }
-
-  /**
-   * Whether another line for the same product has the parcel already. A computer that has not bought the order can't tell
-   * whether the parcel holds this one, too.
-   */
-  #isOfTwin({ storeId, orderNo, productOrderNo, sellerProductCode }: OrderLine, trackingNumber: string) {
-    return this.deps
-      .lines()
-      .some(
-        (other) =>
-          other.orderNo === orderNo &&
-          other.storeId === storeId &&
-          other.productOrderNo !== productOrderNo &&
-          other.sellerProductCode === sellerProductCode &&
-          other.invoiceNo?.trim() === trackingNumber,
-      )
+    return autoInvoiceEligibility(line, isOn, attempted, this.deps.isOurPurchase(line))
   }
 
   #askForCourier(line: OrderLine, trackingNumber: string) {

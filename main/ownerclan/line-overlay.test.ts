@@ -53,6 +53,12 @@ describe('a line whose purchases', () => {
       { state: 'ordered', confirmed: true },
     ],
     [
+      'were made here for one of two lines with the same product',
+      { ...info('review', link('A')), trackingNumber: '1' },
+      { rows: [row('placed', 'A')] },
+      { state: 'ordered', confirmed: true, trackingNumber: '1' },
+    ],
+    [
       'were made here and elsewhere',
       info('suspect', link('A'), link('B')),
       { rows: [row('placed', 'A')] },

@@ -105,11 +105,12 @@ function withPlaced(
   if (ids.size > 0 && [...ids].every(isOver)) return info
   if (info && live.some((link) => isNamed(link) && !ids.has(link.purchaseId))) return suspected(info)
   if (info?.state === 'ordered') return info
-  if (info?.state === 'suspect') {
+  if (info?.state === 'suspect' || info?.state === 'review') {
     const own = idsOf(placed.filter(({ confirmed }) => confirmed))
     const isOwn = live.length > 0 && live.every((link) => isNamed(link) && own.has(link.purchaseId))
     const method = live.some(({ matchMethod }) => matchMethod === 'sellerNote') ? 'sellerNote' : 'note'
-    return isOwn ? { ...info, state: 'ordered', method, confirmed: true, message: undefined } : info
+    if (isOwn) return { ...info, state: 'ordered', method, confirmed: true, message: undefined }
+    if (info.state === 'suspect') return info
   }
   return {
     state: 'ordered',

@@ -3,7 +3,7 @@ import { MINUTE } from '../base/time'
 import type { OrderLine } from '../orders/order-line'
 import { someLine } from '../orders/some-line'
 import { applyOrderMargins, expectedItemCost } from './margin'
-import { matchOrderToOwnerclan, resolveCrossOrderHeuristics } from './match'
+import { type OtherPart, matchOrderToOwnerclan, resolveCrossOrderHeuristics } from './match'
 import type { OwnerclanOrder } from './purchase-record'
 import { PurchaseIndex, ownerclanCreatedAt, sellerNoteMatchesOrderId } from './purchases'
 
@@ -173,6 +173,17 @@ test.each<[string, Partial<OrderLine>, OwnerclanOrder, string]>([
 ])('the purchase of one line says nothing of another %s', (_, change, bought, state) => {
   const found = matchOrderToOwnerclan(line(change), new PurchaseIndex([bought]), false, [line()])
   expect(found.state).toBe(state)
+})
+
+test.each<[string, number, OtherPart[], string]>([
+  ['one of them', 1, [line()], 'review'],
+  ['both', 2, [line()], 'ordered'],
+  ['the one that its buyer has not cancelled', 1, [{ ...line(), isCancelled: true }], 'ordered'],
+  ['a replacement for both', 0, [line()], 'ordered'],
+])('of two lines for one product %s was bought', (_, quantity, others, state) => {
+  const products = [{ itemKey: quantity > 0 ? 'W1A2B3C' : 'W888888', quantity: quantity || 1 }]
+  const bought = new PurchaseIndex([purchase('A', { ...named, products })])
+  expect(matchOrderToOwnerclan(line(), bought, false, others).state).toBe(state)
 })
 
 describe('an order whose lines come from two senders', () => {

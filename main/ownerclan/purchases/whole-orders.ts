@@ -1,9 +1,9 @@
 import { DAY } from '../../../shared/base/time'
+import { isCancelledOrder } from '../../../shared/orders/order-category'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
+import type { OtherPart } from '../../../shared/ownerclan/match'
 import type { Clock } from '../../base/clock'
-
-type Part = Pick<OrderLine, 'sellerProductCode' | 'quantity'>
 
 /** Longer than marketplaces list an order. */
 const KEPT_MS = 45 * DAY
@@ -13,7 +13,7 @@ const KEPT_MS = 45 * DAY
  * bought for it must not be taken for a replacement of another line then, which would get its tracking number.
  */
 export class WholeOrders {
-  readonly #orders = new Map<string, { orderedAt: number; parts: Map<string, Part> }>()
+  readonly #orders = new Map<string, { orderedAt: number; parts: Map<string, OtherPart> }>()
 
   constructor(private readonly clock: Pick<Clock, 'now'>) {}
 
@@ -22,11 +22,15 @@ export class WholeOrders {
     for (const [key, { orderedAt }] of this.#orders) if (orderedAt < oldest) this.#orders.delete(key)
     for (const line of lines) {
       const { productOrderNo, sellerProductCode, quantity, orderedAt } = line
-      const order = this.#orders.get(orderKey(line)) ?? { orderedAt, parts: new Map<string, Part>() }
+      const order = this.#orders.get(orderKey(line)) ?? { orderedAt, parts: new Map<string, OtherPart>() }
       this.#orders.set(orderKey(line), order)
       // Claims don't always tell the product.
       const code = sellerProductCode || order.parts.get(productOrderNo)?.sellerProductCode
-      order.parts.set(productOrderNo, { sellerProductCode: code, quantity })
+      order.parts.set(productOrderNo, {
+        sellerProductCode: code,
+        quantity,
+        isCancelled: isCancelledOrder(line),
+      })
     }
   }
 
@@ -39,7 +43,7 @@ export class WholeOrders {
   }
 
   /** The other lines of its order. */
-  beside(line: OrderLine): Part[] {
+  beside(line: OrderLine): OtherPart[] {
     const { parts } = this.#orders.get(orderKey(line)) ?? {}
     return [...(parts ?? [])]
       .filter(([productOrderNo]) => productOrderNo !== line.productOrderNo)
