@@ -48,6 +48,11 @@ const troubles = {
     reason: '송장을 등록한 오너클랜 주문이 취소됨',
     body: '등록한 송장으로는 상품이 가지 않습니다. 상품을 다시 보내거나 구매자에게 환불하세요',
   },
+  /** The buyer would get the goods twice. */
+  needless: {
+    reason: '발주하는 사이 다른 송장으로 발송됨',
+    body: '상품을 이미 보냈다면 필요 없는 오너클랜 주문을 취소하세요',
+  },
 }
 
 const marginOf = ({ profitRate, minMarginRate }: AutoOrderEntry) =>

@@ -1,8 +1,10 @@
 import { awaitsPurchase, isWithinWindow } from '../../../shared/automation/auto-order'
+import { HOUR } from '../../../shared/base/time'
 import { isSameNumber } from '../../../shared/orders/actions/dispatch'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
 import { classifyProductCode } from '../../../shared/ownerclan/product-code'
+import { liveLinks } from '../../../shared/ownerclan/purchases'
 import type { Clock } from '../../base/clock'
 import type { AutoOrderEntry } from './auto-order-journal'
 import { isBoughtTwice, isUndone } from './auto-order-marks'
@@ -23,13 +25,16 @@ export class LeftOrders {
 
   /** Only the seller can buy again what the supplier has cancelled, and cancel what was bought twice. */
   tellDoubtful() {
-    const { lines, journal, news } = this.deps
+    const { clock, lines, journal, news } = this.deps
     for (const line of lines()) {
-      if (isSentInVain(line)) news.purchase(line, 'unsent')
-      if (line.productOrderStatus !== 'PAYED' || line.section === 'claim') continue
-      if (isBoughtTwice(line)) news.purchase(line, 'twice')
+      if (line.section === 'claim') continue
       const row = journal.get(orderKey(line))
-      if (row?.productOrderNos.includes(line.productOrderNo) && isUndone(row, line)) news.cancelled(row)
+      const isOwn = row?.productOrderNos.includes(line.productOrderNo) === true
+      if (isSentInVain(line)) news.purchase(line, 'unsent')
+      else if (isOwn && isSentElsewhere(line, clock.now() - row.at)) news.purchase(line, 'needless')
+      if (line.productOrderStatus !== 'PAYED') continue
+      if (isBoughtTwice(line)) news.purchase(line, 'twice')
+      if (isOwn && isUndone(row, line)) news.cancelled(row)
       else if (line.ownerclan?.state === 'cancelled' && !line.supplierManual) news.purchase(line, 'gone')
     }
   }
@@ -82,12 +87,27 @@ export class LeftOrders {
 }
 
 /** The supplier has cancelled the purchase whose tracking number the buyer was given. */
-const isSentInVain = ({ productOrderStatus, section, ownerclan, invoiceNo }: OrderLine): boolean =>
+const isSentInVain = ({ productOrderStatus, ownerclan, invoiceNo }: OrderLine): boolean =>
   productOrderStatus === 'DELIVERING' &&
-  section !== 'claim' &&
   ownerclan?.state === 'cancelled' &&
   ownerclan.links?.some(({ trackingNumber }) => trackingNumber && isSameNumber(invoiceNo, trackingNumber)) ===
     true
+
+/**
+ * Somebody has sent the goods from the own shelf between our last look at the order and its purchase. So soon after it the
+ * tracking number can't be the supplier's.
+ */
+const isSentElsewhere = (
+  { productOrderStatus, ownerclan, invoiceNo }: OrderLine,
+  boughtMsAgo: number,
+): boolean =>
+  productOrderStatus === 'DELIVERING' &&
+  Boolean(invoiceNo) &&
+  boughtMsAgo < 2 * HOUR &&
+  ownerclan?.state === 'ordered' &&
+  liveLinks(ownerclan.links).every(
+    ({ trackingNumber, ocStatus = '' }) => !trackingNumber && !['shipped', 'delivered'].includes(ocStatus),
+  )
 
 /** An order is bought once. What its buyer did not want then, and wants after all, nobody buys. */
 const isLeftOut = (line: OrderLine, row: AutoOrderEntry | undefined): row is AutoOrderEntry =>
