@@ -169,6 +169,13 @@ test('the supplier is not asked again about what was sent on, until a claim come
   expect([client.getToken, later.client.getToken].map(({ mock }) => mock.calls.length)).toEqual([1, 2])
 })
 
+test('what an order has cost is known after its parcel has arrived', async () => {
+  const { collect } = shop([bought('a-0')])
+  await collect([store('a')])
+  const [arrived] = await shop([]).collect([store('a')], { productOrderStatus: 'DELIVERED' })
+  expect(arrived?.line).toMatchObject({ ownerclan: { amount: 6000 }, margin: { value: 4000 } })
+})
+
 test('a purchase that is cancelled after its number was registered no longer counts, unless another has taken its place', async () => {
   const purchases = [bought('a-0')]
   const { collect } = shop(purchases)

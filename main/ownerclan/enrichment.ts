@@ -7,7 +7,7 @@ import type { OwnerclanSyncState, StoreCollectResult } from '../../shared/orders
 import {
   cacheableOwnerclan,
   cachedOwnerclanInfo,
-  marginOnlyLinks,
+  finishedOwnerclan,
   ownerclanQueryFrom,
   ownerclanSettled,
   renewedLinks,
@@ -104,11 +104,9 @@ export class OwnerclanEnrichment {
       await this.#enrichGroup(group, items, signal)
     }
     if (signal.aborted) return
-    applyOrderMargins(
-      collected.flatMap(({ orders }) => orders),
-      (line) => marginOnlyLinks(line, cache.get(line)),
-      this.#whole.isWhole,
-    )
+    const lines = collected.flatMap(({ orders }) => orders)
+    for (const line of lines) line.ownerclan ??= finishedOwnerclan(line, cache.get(line))
+    applyOrderMargins(lines, this.#whole.isWhole)
     cache.flush()
   }
 

@@ -286,7 +286,7 @@ describe('margins', () => {
   })
   const marginsOf = (...changes: Partial<OrderLine>[]) => {
     const lines = changes.map((change) => line({ settlementAmount: 10_000, ...change }))
-    applyOrderMargins(lines, () => [{ purchaseId: 'C', amount: 4000 }])
+    applyOrderMargins(lines)
     return lines.map(({ margin, expectedCost }) => margin?.value ?? expectedCost)
   }
 
@@ -303,7 +303,12 @@ describe('margins', () => {
     ],
     [
       'one line is not settled',
-      [{ ownerclan: link(7000) }, { settlementAmount: undefined }],
+      [{ ownerclan: link(7000) }, { ownerclan: link(7000), settlementAmount: undefined }],
+      [undefined, undefined],
+    ],
+    [
+      'one line comes from another wholesaler',
+      [{ ownerclan: link(7000) }, { ownerclan: { state: 'unknown', linkCount: 0 } }],
       [undefined, undefined],
     ],
     [
@@ -311,7 +316,6 @@ describe('margins', () => {
       [{ ownerclan: { state: 'not-ordered', linkCount: 0 }, expectedCost: 6000 }],
       [4000],
     ],
-    ['a finished line has its purchases in the cache', [{ productOrderStatus: 'DELIVERED' }], [6000]],
     [
       'a returned line brings nothing, and its purchase was paid',
       [{ ownerclan: link(7000) }, { ownerclan: link(2000, 'B'), ...RETURNED, settlementAmount: undefined }],

@@ -31,17 +31,18 @@ const delivery = (productOrderNo: string, change: DeliveryRow = {}): DeliveryRow
   ...change,
 })
 
-test('the fee of a parcel is earned once, by its first line that is not cancelled', () => {
+test('the fee of a parcel is earned once, by its first line that the buyer keeps', () => {
   const orders = [
     order('1', { productOrderStatus: 'CANCELED' }),
-    order('2'),
+    order('2', { productOrderStatus: 'RETURNED' }),
     order('3'),
-    order('4', { orderNo: 'o2' }),
+    order('4'),
+    order('5', { orderNo: 'o2', productOrderStatus: 'RETURNED' }),
   ]
-  const deliveries = ['1', '2', '3', '4'].map((number) => delivery(number))
+  const deliveries = ['1', '2', '3', '4', '5'].map((number) => delivery(number))
   const lines = normalize(store, { orders, deliveries }).orders
-  expect(lines.map(({ deliveryFee }) => deliveryFee)).toEqual([undefined, 3000, undefined, 3000])
-  expect(lines.map(({ settlementAmount }) => settlementAmount)).toEqual([9000, 11_888, 9000, 11_888])
+  expect(lines.map(({ deliveryFee }) => deliveryFee)).toEqual([undefined, undefined, 3000, undefined, 3000])
+  expect(lines.map(({ settlementAmount }) => settlementAmount)).toEqual([9000, 9000, 11_888, 9000, 11_888])
 })
 
 test.each([
