@@ -12,6 +12,8 @@ interface Emptiness {
   snapshot: OrdersSnapshot | undefined
   /** Whether the list shows everything that is to be done. */
   isWork: boolean
+  /** Why the list can't show what the seller has asked for. */
+  unlisted: string | undefined
   isSearch: boolean
   /** The orders that the same search finds among all. */
   elsewhere: number
@@ -46,7 +48,7 @@ export function noOrders(
 }
 
 /** The tick says that nothing is left to do, so it needs a complete reading of all stores. */
-function textFor({ hasStore, logInAt, snapshot, isWork, isSearch }: Emptiness): string {
+function textFor({ hasStore, logInAt, snapshot, isWork, unlisted, isSearch }: Emptiness): string {
   if (!hasStore) return '연결된 스토어가 없습니다.'
   if (logInAt !== undefined) return '스토어에 로그인하면 주문을 가져옵니다'
   if (snapshot === undefined) return '주문을 불러오는 중…'
@@ -55,7 +57,7 @@ function textFor({ hasStore, logInAt, snapshot, isWork, isSearch }: Emptiness): 
     return running ? '주문을 수집하고 있습니다…' : '아직 수집한 주문이 없습니다.'
   }
   if (isSearch) return '검색과 맞는 주문이 없습니다.'
-  if (!isWork) return '해당 주문이 없습니다.'
+  if (!isWork) return unlisted ?? '해당 주문이 없습니다.'
   const last = `마지막 수집 ${new Date(collectedAt).toLocaleString('ko-KR')}`
   const unread = stores.filter(({ state }) => state !== 'ok').length
   if (unread === 0) return `지금 처리할 주문이 없습니다 ✓\n${last}`

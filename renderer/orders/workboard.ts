@@ -1,4 +1,4 @@
-import { cutCounters, orderStatusCounts } from '../../shared/orders/order-status'
+import { cutCounters, orderStatusCounts, unlistedClaims } from '../../shared/orders/order-status'
 import { isAnyRead, type ShownOrder } from '../../shared/orders/shown-orders'
 import { findOrders, type OrderBoardSelection, workCounts } from '../../shared/orders/workboard'
 import { isAppManaged } from '../../shared/stores/stores'
@@ -114,6 +114,7 @@ export function ordersPage(home: Home): HomePage {
       logInAt: data.isLoggedOut ? data.stores.find(isAppManaged) : undefined,
       snapshot: data.orders,
       isWork: view.selection.kind === 'work' && !all.some(({ flags }) => flags.actionable),
+      unlisted: data.orders && unlistedClaims(data.orders, view.selection.id, view.storeId),
       isSearch,
       elsewhere: isSearch ? findOrders(all, '', view.query).length : 0,
     })

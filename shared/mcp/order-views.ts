@@ -3,7 +3,7 @@ import { autoOrderChip } from '../automation/chips'
 import { actionLabels, type OrderActionId, type OrderWarning } from '../orders/next-actions'
 import { finishedStates } from '../orders/order-category'
 import type { OrderLine } from '../orders/order-line'
-import { orderStatusCounts, type StatusFilterId, statusFilters } from '../orders/order-status'
+import { orderStatusCounts, type StatusFilterId, statusFilters, unlistedClaims } from '../orders/order-status'
 import { dueDay, groupOrders, matchesFilter, type OrderGroup } from '../orders/order-view'
 import type { CenterOrderCounts, OrdersSnapshot, StoreCollection } from '../orders/snapshot'
 import {
@@ -138,6 +138,7 @@ export function buildOrdersList(
   const found = findOrders(groupOrders(snapshot.orders), storeId, query).filter((group) =>
     matchesFilter(group, status, now),
   )
+  const unlisted = unlistedClaims(snapshot, status, storeId)
   return {
     basis: getBasis(snapshot, now),
     ...page(found, paging, (group) => {
@@ -150,6 +151,7 @@ export function buildOrdersList(
         products: group.lines.map(mapOrderLine),
       }
     }),
+    ...(unlisted && { note: unlisted }),
     ...withExcluded(getExcludedStores(snapshot, storeId)),
   }
 }
@@ -283,8 +285,8 @@ function appCounts(snapshot: OrdersSnapshot, { storeId }: StoreCollection) {
   return statusFilters.map(({ id, label }) => ({
     id,
     label,
-    // Only the center knows how many orders are late.
-    count: counts[id] ?? (id === 'late' ? null : 0),
+    // Some are known to the center only.
+    count: counts[id] ?? null,
   }))
 }
 
@@ -292,6 +294,6 @@ function centerCounts({ counts }: StoreCollection) {
   if (counts === undefined) return null
   const given = new Map<string, number>(Object.entries(counts))
   return Object.fromEntries(
-    Object.entries(centerLabels).map(([key, label]) => [key, { label, count: given.get(key) }]),
+    Object.entries(centerLabels).map(([key, label]) => [key, { label, count: given.get(key) ?? null }]),
   )
 }

@@ -60,7 +60,7 @@ export function buildOverviewView(sources: OverviewSources, storeId: string | un
     stores,
     totals: {
       newOrders: sum(stores.map((store) => store.newOrders)),
-      claimCases: sum(stores.map((store) => store.claimCases)),
+      claimCases: sumOfKnown(stores.map((store) => store.claimCases)),
       todoCounts: addCounts(stores.map((store) => store.todoCounts)),
       lateCases: sumOfKnown(stores.map((store) => store.lateCases)),
       unansweredInquiries: sumOfKnown(stores.map((store) => store.unansweredInquiries)),
@@ -84,7 +84,7 @@ function overviewOf(store: StoreCollection, { orders, inquiries, storeMeta }: Ov
     collectedAt: formatKst(collectedAt),
     newOrders: counts['new-orders'] ?? 0,
     todoCounts: workCounts(workGroups(lines), storeId),
-    claimCases: (counts.cancel ?? 0) + (counts.return ?? 0) + (counts.exchange ?? 0),
+    claimCases: sumOfKnown([counts.cancel, counts.return, counts.exchange].map((count) => count ?? null)),
     lateCases: counts.late ?? null,
     unansweredInquiries: isRead ? inquiries.inquiries.filter(isAsked(storeId)).length : null,
     products: productsOf(store),

@@ -143,6 +143,14 @@ test('finished orders stay in the list, and those of a store that failed', () =>
   expect(buildOrderStatusCountsView(snapshot, undefined, NOW)).toMatchObject({ stores: [], excluded })
 })
 
+test('a list of returns says when a center only counts them', () => {
+  const snapshot = snapshotOf([], [{ claimsUnlisted: true }, { storeId: 't' }])
+  const notes = [{ storeId: 's' }, { storeId: 't' }].map(
+    (asked) => buildOrdersList(snapshot, { ...asked, status: 'return' }, NOW).note,
+  )
+  expect(notes).toEqual([expect.stringContaining('셀러오피스'), undefined])
+})
+
 /** As a center with only these counters would tell them. */
 // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- marketplaces leave out what they lack
 const counts = (given: object) => given as NonNullable<StoreCollection['counts']>
@@ -156,7 +164,7 @@ test('what no center has told is null, never 0', () => {
   const late = (store: typeof told) => store?.appCounts.find(({ id }) => id === 'late')?.count
   expect([late(told), late(silent)]).toEqual([3, null])
   expect(told?.centerCounts).toMatchObject({ dispatchDelayCases: { label: '발송지연', count: 3 } })
-  expect(told?.centerCounts?.newOrderCases).toEqual({ label: '신규주문', count: undefined })
+  expect(told?.centerCounts?.newOrderCases).toEqual({ label: '신규주문', count: null })
   expect(silent).toMatchObject({ centerCounts: null })
   expect(silent?.appCounts.find(({ id }) => id === 'new-orders')?.count).toBe(0)
 })

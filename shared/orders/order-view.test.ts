@@ -106,6 +106,12 @@ it('counts claims that nobody can list only while nothing is searched for', () =
   const snapshot = { running: false, lookbackDays: 30, manualOnly: false, stores: [store], orders: [] }
   expect(orderStatusCounts(snapshot, [])).toMatchObject({ return: 2, exchange: 1 })
   expect(orderStatusCounts(snapshot, [], '', true)).toMatchObject({ return: 0, exchange: 0 })
+  const untold = { ...store, storeId: 'b', counts: { ...counts, returnClaimCases: undefined } }
+  const both = { ...snapshot, stores: [store, untold] }
+  expect([both, { ...snapshot, stores: [untold] }].map((one) => orderStatusCounts(one, []).return)).toEqual([
+    2,
+    undefined,
+  ])
 })
 
 it('sorts, with orders that lack the value last in both directions', () => {

@@ -16,9 +16,10 @@ export interface CenterOrderCounts {
   deliveredCases: number
   purchaseCompletionCases: number
   cancelClaimCases: number
-  returnClaimCases: number
+  /** Undefined where neither a list nor the center tells it, and `exchangeClaimCases` likewise. */
+  returnClaimCases?: number
   returnCollectDoneCases: number
-  exchangeClaimCases: number
+  exchangeClaimCases?: number
   exchangeCollectDoneCases: number
   orderingDelayCases: number
   dispatchDelayCases: number

@@ -18,7 +18,7 @@ import {
   st11UnsentCodes,
   st11StockCodeOf,
 } from '../../../shared/st11/orders'
-import type { SellerOfficeRow } from '../../../shared/st11/values'
+import { moneyOf, type SellerOfficeRow } from '../../../shared/st11/values'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
@@ -307,15 +307,16 @@ const isLate =
 
 const CLAIM_COUNTS = `${APIS}/my11st/seller/claim/counts`
 
-/** The lists show neither returns nor exchanges, so the office is asked for their numbers. It may not know them. */
+/** The lists show neither returns nor exchanges, so the office is asked for their numbers. It may not tell them. */
 async function countsOf(page: Page, orders: readonly OrderLine[], now: number): Promise<CenterOrderCounts> {
-  const counts = orderCounts(orders, new Set(orders.filter(isLate(now)).map(({ orderNo }) => orderNo)).size)
-  const { claimReturnRequestCount: returns, claimChangeRequestCount: exchanges } = recordOf(
-    await page.call(CLAIM_COUNTS).catch(() => undefined),
-  )
+  const late = new Set(orders.filter(isLate(now)).map(({ orderNo }) => orderNo))
+  const { returnClaimCases: _, exchangeClaimCases: __, ...counts } = orderCounts(orders, late.size)
+  const told = recordOf(await page.call(CLAIM_COUNTS).catch(() => undefined))
+  const returns = moneyOf(told.claimReturnRequestCount)
+  const exchanges = moneyOf(told.claimChangeRequestCount)
   return {
     ...counts,
-    ...(typeof returns === 'number' && { returnClaimCases: returns }),
-    ...(typeof exchanges === 'number' && { exchangeClaimCases: exchanges }),
+    ...(returns !== undefined && { returnClaimCases: returns }),
+    ...(exchanges !== undefined && { exchangeClaimCases: exchanges }),
   }
 }
