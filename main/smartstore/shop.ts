@@ -13,7 +13,9 @@ import { makeSmartstoreRegistration, type RegistrationOptions } from './registra
 import { naverSales } from './sales'
 import type { SmartstoreSession } from './session'
 
-interface SmartstoreShopDeps extends RegistrationOptions, Pick<SmartstoreOrdersDeps, 'selfCheck'> {
+interface SmartstoreShopDeps
+  extends RegistrationOptions,
+    Pick<SmartstoreOrdersDeps, 'selfCheck' | 'amounts'> {
   center: SmartstoreCenter
   session: SmartstoreSession
 }

@@ -5,6 +5,7 @@ import { governedScript } from '../../market/traffic/governed-page'
 import { NaverAddresses } from '../../smartstore/center/addresses'
 import { centerSessions } from '../../smartstore/center/center-session'
 import { checkCenterDaily } from '../../smartstore/center/daily-check'
+import { KeptAmounts } from '../../smartstore/collection/kept-amounts'
 import { openSmartstoreCenter } from '../../smartstore/center/smartstore-center'
 import { openSmartstoreSession } from '../../smartstore/session'
 import { openSmartstoreShop } from '../../smartstore/shop'
@@ -71,6 +72,7 @@ export function openSmartstore(
       center,
       withCenterSession,
       selfCheck,
+      amounts: new KeptAmounts({ clock, file: files.own('order-amounts.json') }),
       templateForm: join(assets, 'templates/naver-bulk-register.xlsx'),
       categoryList: join(assets, 'smartstore-categories.tsv'),
       madeUpForm: line.madeUpForm,
