@@ -210,7 +210,9 @@ export class OrderCollector {
     }
     // The whole store may show more.
     if (this.#board.see(storeId, look)) this.refreshStoreOrdersLater(storeId)
-    const found = new Set(look.orders.map(({ productOrderNo }) => productOrderNo))
+    // What may be cancelled by now counts as missing.
+    const clear = look.orders.filter(({ isCancelUnclear }) => !isCancelUnclear)
+    const found = new Set(clear.map(({ productOrderNo }) => productOrderNo))
     const at = clock.now()
     for (const orderNo of asked) {
       const open = lines.filter((line) => line.orderNo === orderNo)

@@ -147,6 +147,21 @@ test('a product has sold although some pieces of its order were cancelled', asyn
   expect(sold.read(store.storeId)?.soldCodes).toContain('QV_WNEW001')
 })
 
+test('a buyer who has cancelled some pieces since is noticed right before the purchase', async () => {
+  const order = Object.assign(st11.orders.addPaid(hanaSt11.sellerNo), { quantity: 3 })
+  const isWanted = ({ orderNo }: { orderNo: string }) => orderNo === order.purchase.orderNo
+  const lines = (await read()).orders.filter(isWanted)
+  const row = { ORD_NO: order.purchase.orderNo, ORD_PRD_SEQ: 1, ORD_CN_QTY: '1' }
+  st11.office.fail(CANCELS, {
+    change(answer, { body }) {
+      if (Object(body).key === '02') answer.dataList.push(row)
+    },
+  })
+  const look = await orders.look(directPage(st11), lines)
+  const shown = { productOrderStatus: 'PAYED', claimStatus: 'CANCEL_DONE', isPartClaim: true }
+  expect(look?.orders.filter(isWanted)).toEqual([expect.objectContaining(shown)])
+})
+
 test('an order whose product cannot be read has no receiver, so nothing wrong is bought for it', async () => {
   st11.apis.fail(DETAIL, { status: 500 })
   const { orders: lines, sheets } = await read()
