@@ -222,10 +222,9 @@ test.each([
   }
   const first = await registration.registerProducts(storeId, request)
   expect([first.registered.length, first.stopped, kept()]).toEqual([2, market.dailyLimitReason, left])
-  expect(await registration.registerProducts(storeId, request)).toMatchObject({
-    registered: [],
-    stopped: market.dailyLimitReason,
-  })
+  await registration.startProductRegistration(storeId, request)
+  const result = { registered: [], stopped: market.dailyLimitReason }
+  await expect.poll(() => progress).toMatchObject({ state: 'done', result })
   expect(kept().toSorted()).toEqual('ids' in request ? codes : [])
 })
 

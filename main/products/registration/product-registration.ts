@@ -59,7 +59,7 @@ interface Run {
   options: RegistrationOptions
   result: RegistrationResult
   hold: ProductHold
-  /** Codes of the request that were not kept before. */
+  /** Codes that a person has typed, and that were not kept before. */
   noted: readonly string[]
 }
 
@@ -189,7 +189,7 @@ export class ProductRegistration {
     storeId: string,
     request: RegistrationRequest,
     options: RegistrationOptions,
-    noted = options.resumePreparation ? [] : this.#noteCodes(storeId, request),
+    noted: readonly string[] = [],
   ): Run {
     this.#refuseSecond(storeId)
     const isCounted = 'count' in request
