@@ -111,8 +111,8 @@ export class OwnerclanEnrichment {
   }
 
   /**
-   * The seller confirms these lines here. So they say nothing of purchases that another computer may have made, as others
-   * do: see `mustHave`.
+   * The seller confirms these lines here, before anybody has bought them. Confirmed lines else tell that there must be
+   * purchases, made on another computer, and an empty list would be doubted for hours.
    */
   readonly confirming = (lines: readonly OrderLine[]) => {
     const { cache } = this.deps
