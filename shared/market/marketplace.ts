@@ -2,7 +2,8 @@
 export type MarketplaceType = 'naver' | 'toss' | 'st11'
 
 /** The same marketplaces, as lanes, cooldowns and the diagnostics log name them. */
-export type MarketArea = 'smartstore' | 'toss' | 'st11'
+export const marketAreas = ['smartstore', 'toss', 'st11'] as const
+export type MarketArea = (typeof marketAreas)[number]
 
 /** All names of one marketplace. Screens, messages and the log take them from here. */
 export interface Marketplace {

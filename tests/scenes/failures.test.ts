@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { HOUR, MINUTE } from '../../shared/base/time'
+import { marketAreas as markets } from '../../shared/market/marketplace'
 import type { Failure } from '../../stand-ins/server'
 import { scene } from './scene'
 
@@ -42,7 +43,6 @@ scene(
 scene(
   'one order over which a marketplace breaks down holds up no others',
   async ({ shop, supplier, collect, pass, world: { smartstore, toss, st11 } }) => {
-    const markets = ['smartstore', 'toss', 'st11'] as const
     const orders = markets.map((market) => [1, 2, 3, 4].map(() => shop(market).order()))
     await collect()
     const bad = orders.flatMap(([, second]) => second ?? [])
@@ -139,7 +139,6 @@ scene(
 scene(
   'work goes on by itself after a minute in which a center knew no login',
   async ({ shop, supplier, collect, pass, world }) => {
-    const markets = ['smartstore', 'toss', 'st11'] as const
     const sites = [...world.smartstore.sites, ...world.toss.sites, ...world.st11.sites]
     const ends = sites.map((site) => site.fail('* /*', { status: 401, body: {} }))
     world.time.after(3 * MINUTE, () => ends.forEach((end) => end()))

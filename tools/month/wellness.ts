@@ -1,5 +1,5 @@
 import { DAY, HOUR } from '../../shared/base/time'
-import type { MarketArea } from '../../shared/market/marketplace'
+import { type MarketArea, marketAreas } from '../../shared/market/marketplace'
 import type { Finding } from './judges/finding'
 import type { World } from './world'
 
@@ -24,12 +24,9 @@ interface TroubleTerms {
 export class Wellness {
   readonly #troubles = new Set<Trouble>()
   /** For each marketplace, and for all together. */
-  readonly #wellMs = new Map<MarketArea | undefined, number>([
-    [undefined, 0],
-    ['smartstore', 0],
-    ['toss', 0],
-    ['st11', 0],
-  ])
+  readonly #wellMs = new Map<MarketArea | undefined, number>(
+    [undefined, ...marketAreas].map((market) => [market, 0]),
+  )
   #counted: number
 
   constructor(private readonly world: Pick<World, 'time' | 'history'>) {

@@ -1,4 +1,4 @@
-import { HOUR } from '../../../shared/base/time'
+import { HOUR, MINUTE } from '../../../shared/base/time'
 import type { Finding } from '../judges/finding'
 import type { News } from '../news'
 import type { Seller } from '../seller'
@@ -25,3 +25,6 @@ export interface Life {
 /** People do things until midnight, and a few at night. */
 export const anyTime = ({ dice }: World) =>
   dice.roll() < 0.9 ? dice.whole(0, 17 * HOUR) : dice.whole(17 * HOUR, 24 * HOUR - 1)
+
+/** By day the application works, and people see what it does. */
+export const byDay = ({ dice }: World) => dice.whole(2, 14) * HOUR + dice.whole(0, 59) * MINUTE

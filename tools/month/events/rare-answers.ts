@@ -1,11 +1,8 @@
 import { HOUR, MINUTE } from '../../../shared/base/time'
+import { marketAreas } from '../../../shared/market/marketplace'
 import type { Failure, Site } from '../../../stand-ins/server'
 import { requestsOf } from '../requests'
-import type { World } from '../world'
-import type { Life, Plan } from './plan'
-
-/** By day the application works, and people see what it does. */
-const byDay = ({ dice }: World) => dice.whole(2, 14) * HOUR + dice.whole(0, 59) * MINUTE
+import { byDay, type Life, type Plan } from './plan'
 
 /** What services answer only from time to time. */
 export const rareAnswers: Record<string, (plan: Plan, life: Life) => void> = {
@@ -98,7 +95,7 @@ function failing(
   lasts: number,
   failure: Failure,
 ) {
-  const market = world.dice.pick(['smartstore', 'toss', 'st11'] as const)
+  const market = world.dice.pick(marketAreas)
   plan(byDay(world), () => {
     const over = wellness.trouble(`${market} ${what}`, { market })
     const ends = requestsOf(world)[market][asked].map(([site, route]) => site.fail(route, failure))

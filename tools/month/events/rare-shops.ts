@@ -1,5 +1,5 @@
 import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
-import { marketplacesByArea } from '../../../shared/market/marketplace'
+import { marketAreas, marketplacesByArea } from '../../../shared/market/marketplace'
 import { listingsOf } from '../listings'
 import type { Shop, World } from '../world'
 import { loginsOf } from './logins'
@@ -14,7 +14,7 @@ export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
   /** The login to a marketplace is lost on Friday evening, and nobody logs in before Monday. The supplier doesn't wait. */
   lostWeekend(plan, { world, seller, wellness, news, day, name }) {
     const { dice, time, shops } = world
-    const market = dice.pick(['smartstore', 'toss', 'st11'] as const)
+    const market = dice.pick(marketAreas)
     const own = shops.filter((shop) => shop.market === market)
     // The first day was a Monday.
     const daysLeft = (12 - (day % 7)) % 7

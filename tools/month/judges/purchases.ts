@@ -7,18 +7,17 @@ import type { Finding } from './finding'
 
 /** Whether the supplier sends what the buyer has chosen, to the buyer, and at no loss for the seller. */
 export function* judgePurchases(world: World, since: number): Generator<Finding> {
-  const { warehouse, orderNos, pressed, shops, time } = world
+  const { warehouse, orderNos, orderNoOf, pressed, shops, time } = world
   const recent = warehouse.purchases.filter(({ createdAt }) => createdAt >= Math.max(since, time.now() - DAY))
   // Older orders are left to the seller.
   const open = shops.flatMap(({ orders, accountId }) =>
     orders.of(accountId).filter(({ purchase }) => purchase.orderedAt > time.now() - 20 * DAY),
   )
   const lines = groupBy(open, ({ purchase }) => purchase.orderNo)
-  const orderOf = (purchase: Purchase) => orderNos.get(purchase) ?? purchase.sellerNote
   // Each sender gets a part of the order, and one may cost more than its buyer has paid for it.
-  const parts = groupBy(recent, orderOf)
+  const parts = groupBy(recent, orderNoOf)
   for (const purchase of recent) {
-    const orderNo = orderOf(purchase)
+    const orderNo = orderNoOf(purchase)
     // A person may buy at any price.
     const isAutomatic = !orderNos.has(purchase) && !pressed.has(orderNo)
     const isWhole = parts.get(orderNo)?.length === 1
