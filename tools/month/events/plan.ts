@@ -1,4 +1,5 @@
 import { HOUR, MINUTE } from '../../../shared/base/time'
+import type { DutyJudge } from '../judges/duty'
 import type { Finding } from '../judges/finding'
 import type { News } from '../news'
 import type { Seller } from '../seller'
@@ -8,12 +9,13 @@ import type { World } from '../world'
 /** Has something happen at a time of this day, in milliseconds after its start at seven in the morning. */
 export type Plan = (at: number, happen: () => unknown) => void
 
-/** What rare events need. */
+/** Those who live through a day. */
 export interface Life {
   world: World
   seller: Seller
   wellness: Wellness
   news: News
+  duty: DutyJudge
   /** From 1. The first one is a Monday. */
   day: number
   /** The same person at another computer, which is mostly off. */
@@ -21,6 +23,9 @@ export interface Life {
   /** Complains at once. */
   name: (finding: Finding) => void
 }
+
+/** By the names that `--rare` takes. */
+export type RareEvents = Record<string, (plan: Plan, life: Life) => void>
 
 /** People do things until midnight, and a few at night. */
 export const anyTime = ({ dice }: World) =>

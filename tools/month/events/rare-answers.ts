@@ -2,10 +2,10 @@ import { HOUR, MINUTE } from '../../../shared/base/time'
 import { marketAreas } from '../../../shared/market/marketplace'
 import type { Failure, Site } from '../../../stand-ins/server'
 import { requestsOf } from '../requests'
-import { byDay, type Life, type Plan } from './plan'
+import { byDay, type Life, type Plan, type RareEvents } from './plan'
 
 /** What services answer only from time to time. */
-export const rareAnswers: Record<string, (plan: Plan, life: Life) => void> = {
+export const rareAnswers: RareEvents = {
   /** For a while a service has no products, purchases, stores or questions, or only every other one. */
   shortLists(plan, { world }) {
     const { dice, smartstore, toss, st11, ownerclan, backend, time, history } = world

@@ -3,14 +3,14 @@ import { marketAreas, marketplacesByArea } from '../../../shared/market/marketpl
 import { listingsOf } from '../listings'
 import type { Shop, World } from '../world'
 import { loginsOf } from './logins'
-import type { Life, Plan } from './plan'
+import type { RareEvents } from './plan'
 import { changePrice, sellOut } from './supplier'
 
 /** How often a seller may be called because of one login that waits until Monday. */
 const MOST_CALLS = 9
 
 /** What the seller does, or forgets, for the own shops. */
-export const rareShops: Record<string, (plan: Plan, life: Life) => void> = {
+export const rareShops: RareEvents = {
   /** The login to a marketplace is lost on Friday evening, and nobody logs in before Monday. The supplier doesn't wait. */
   lostWeekend(plan, { world, seller, wellness, news, day, name }) {
     const { dice, time, shops } = world

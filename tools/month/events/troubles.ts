@@ -2,23 +2,9 @@ import { HOUR, MINUTE } from '../../../shared/base/time'
 import type { MarketArea } from '../../../shared/market/marketplace'
 import type { Failure, Site } from '../../../stand-ins/server'
 import { fillDisk } from '../full-disk'
-import type { DutyJudge } from '../judges/duty'
-import type { Finding } from '../judges/finding'
 import { judgePrivacy } from '../judges/privacy'
-import type { Seller } from '../seller'
-import type { Wellness } from '../wellness'
-import type { World } from '../world'
 import { loginsOf } from './logins'
-import type { Plan } from './plan'
-
-interface Life {
-  world: World
-  seller: Seller
-  wellness: Wellness
-  duty: DutyJudge
-  /** Complains at once. */
-  name: (finding: Finding) => void
-}
+import type { Life, Plan } from './plan'
 
 /** Something that goes wrong. `begin` returns what ends it. */
 interface Trouble {
