@@ -15,6 +15,8 @@ test.each([
   [Object.assign(new Error('x'), { cls: 'nonsense', code: 'LOGGED_OUT' }), 'auth'],
   [changed, 'drift'],
   [new Error('net::ERR_CONNECTION_TIMED_OUT'), 'network'],
+  [new Error('net::ERR_EMPTY_RESPONSE'), 'network'],
+  [new Error('Nothing answered: ERR_FAILED'), 'network'],
   [new Error('Request timed out'), 'upstream'],
   [new Error('센터 응답 시간 초과'), 'upstream'],
   [new Error('로그인이 필요합니다'), 'auth'],

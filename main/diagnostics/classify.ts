@@ -13,8 +13,9 @@ const LOGIN_CODES = [
 ]
 const LOGIN_TEXT =
   /로그인이 필요|로그인 창이 열려|로그인 계정에 해당 스토어가 없|오너클랜 로그인 실패|UNAUTHENTICATED/
+/** Browsers and their sessions have many names for no answer. `ERR_FAILED` is what sessions say of all the others. */
 const CONNECTION_TEXT =
-  /ERR_(?:INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|NETWORK_CHANGED|ADDRESS_UNREACHABLE|CONNECTION_\w)|fetch failed|ECONNRESET|ECONNREFUSED|ENOTFOUND|EAI_AGAIN/
+  /ERR_(?:INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|NETWORK_\w|ADDRESS_UNREACHABLE|(?:PROXY_|TUNNEL_)?CONNECTION_\w|TIMED_OUT|EMPTY_RESPONSE|FAILED|SSL_PROTOCOL|HTTP2_\w|QUIC_\w)|fetch failed|ECONNRESET|ECONNREFUSED|ENOTFOUND|EAI_AGAIN/
 const TIME_OUT_TEXT = /시간 초과|timed? ?out/i
 
 export const isFailureClass = (value: unknown): value is FailureClass =>
