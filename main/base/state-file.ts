@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isRecord } from '../../shared/base/checks'
 import { MINUTE, SECOND } from '../../shared/base/time'
 import type { Clock } from './clock'
 import { CodedError, codeOf } from './errors'
@@ -292,6 +293,19 @@ export function keepState<Content>({
     save,
     trySave,
   }
+}
+
+/** For `parse`: a map that was saved as an object. Throws when something in it is not as it should be. */
+export function savedMap<Value>(
+  json: unknown,
+  isValue: (value: unknown) => value is Value,
+): Map<string, Value> {
+  if (!isRecord(json)) throw new Error('not a record')
+  const entries = Object.entries(json).map(([key, value]): [string, Value] => {
+    if (!isValue(value)) throw new Error('not a value')
+    return [key, value]
+  })
+  return new Map(entries)
 }
 
 /** Adds the entries of `saved` whose keys are new. */

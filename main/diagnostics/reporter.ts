@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { isRecord } from '../../shared/base/checks'
+import { isListOf, isRecord } from '../../shared/base/checks'
 import { DAY, MINUTE } from '../../shared/base/time'
 import type { DiagLogEntry } from '../../shared/diagnostics/log-record'
 import { DEDUPE_MS, REPORTABLE_CLASSES, shouldReport } from '../../shared/diagnostics/report-policy'
@@ -7,7 +7,7 @@ import { rejectionFingerprint } from '../../shared/smartstore/center-rejection'
 import type { CenterRejection } from '../../shared/smartstore/center-rejection-record'
 import { Cleanup } from '../base/cleanup'
 import type { Clock } from '../base/clock'
-import { keepState, type KeptState } from '../base/state-file'
+import { keepState, type KeptState, savedMap } from '../base/state-file'
 import {
   type DiagnosticReport,
   type IncidentOccurrence,
@@ -63,7 +63,7 @@ export class DiagnosticReporter {
     this.#keptIncidents = keepState({
       file: join(diagnostics.directory, 'diag-incidents.json'),
       clock,
-      parse: incidentsIn,
+      parse: (json) => savedMap(json, isListOf(isOccurrence)),
       take: (saved) => {
         for (const [key, times] of saved)
           this.#incidents.set(key, [...times, ...(this.#incidents.get(key) ?? [])])
@@ -193,14 +193,4 @@ function outboxIn(json: unknown): DiagOutboxEntry[] {
   return json
 }
 
-function incidentsIn(json: unknown): Map<string, IncidentOccurrence[]> {
-  const isOccurrence = (one: unknown): one is IncidentOccurrence =>
-    isRecord(one) && typeof one.ts === 'number'
-  if (!isRecord(json)) throw new Error('Not a record of incidents')
-  return new Map(
-    Object.entries(json).map(([key, times]) => {
-      if (!Array.isArray(times) || !times.every(isOccurrence)) throw new Error('Not a record of incidents')
-      return [key, times]
-    }),
-  )
-}
+const isOccurrence = (one: unknown): one is IncidentOccurrence => isRecord(one) && typeof one.ts === 'number'

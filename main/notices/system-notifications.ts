@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/base/checks'
+import { areTexts, isListOf, isRecord, isText } from '../../shared/base/checks'
 import { SECOND } from '../../shared/base/time'
 import type { LocalNotice, NoticePage } from '../../shared/notices/notice-record'
 import type { Clock } from '../base/clock'
@@ -164,9 +164,8 @@ const popupOf = ({
 function popupsIn(json: unknown): { seen: string[]; pending: PopupNotice[]; lastShownAt?: number } {
   const { seen, pending, lastShownAt } = isRecord(json) ? json : {}
   const isPopup = (one: unknown): one is PopupNotice =>
-    isRecord(one) && [one.notificationId, one.title, one.body].every((text) => typeof text === 'string')
-  const isText = (one: unknown): one is string => typeof one === 'string'
-  if (!Array.isArray(seen) || !seen.every(isText) || !Array.isArray(pending) || !pending.every(isPopup)) {
+    isRecord(one) && [one.notificationId, one.title, one.body].every(isText)
+  if (!areTexts(seen) || !isListOf(isPopup)(pending)) {
     throw new Error('시스템 알림 기록을 읽지 못했습니다')
   }
   return { seen, pending, lastShownAt: typeof lastShownAt === 'number' ? lastShownAt : undefined }

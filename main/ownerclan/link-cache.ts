@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/base/checks'
+import { areTexts, isRecord } from '../../shared/base/checks'
 import { DAY } from '../../shared/base/time'
 import { lineKey } from '../../shared/orders/order-view'
 import { type OwnerclanLinkCacheEntry, parseCachedOwnerclanLinks } from '../../shared/ownerclan/link-cache'
@@ -89,13 +89,11 @@ function entriesIn(json: unknown) {
     if (typeof storeId !== 'string' || typeof productOrderNo !== 'string') continue
     const entry = parseCachedOwnerclanLinks(row)
     if (entry !== undefined) entries.push({ storeId, productOrderNo, ...entry })
-    else if (Array.isArray(purchaseIds) && purchaseIds.every(isText) && typeof at === 'number')
+    else if (areTexts(purchaseIds) && typeof at === 'number')
       found.push({ storeId, productOrderNo, purchaseIds, at })
   }
   return { entries, found }
 }
-
-const isText = (value: unknown): value is string => typeof value === 'string'
 
 const warn = (code: string, message: string) =>
   diag.log({ level: 'warn', area: 'ownerclan', operation: 'link-cache', code, message })

@@ -1,5 +1,5 @@
 import { withParticle } from '../../shared/base/particles'
-import { isRecord } from '../../shared/base/checks'
+import { areTexts, isRecord } from '../../shared/base/checks'
 import { DAY } from '../../shared/base/time'
 import type { OrderLine, OrderPart, OrderSheet } from '../../shared/orders/order-line'
 import { lineKey, orderKey } from '../../shared/orders/order-view'
@@ -12,7 +12,6 @@ import type { Clock } from '../base/clock'
 import { messageOf } from '../base/errors'
 import { readState, writeState } from '../base/state-file'
 import type { OwnerclanClient } from './client'
-import { areTexts } from './purchases/order-journal'
 import type { SupplierMarks } from './services'
 
 const MEMO_LENGTH = 200

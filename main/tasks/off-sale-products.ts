@@ -1,6 +1,6 @@
-import { isRecord } from '../../shared/base/checks'
+import { areTexts } from '../../shared/base/checks'
 import type { Clock } from '../base/clock'
-import { keepState, type KeptState, type StateFile } from '../base/state-file'
+import { keepState, type KeptState, savedMap, type StateFile } from '../base/state-file'
 import type { RegisteredProducts } from '../market/products/catalog'
 import { lookInFreeStores, type StoreLookDeps } from './free-stores'
 import type { ProductRecheck } from './product-recheck'
@@ -29,7 +29,7 @@ export class OffSaleProducts {
   constructor(deps: OffSaleProductsDeps) {
     this.#kept = keepState({
       ...deps,
-      parse: storesIn,
+      parse: (json) => savedMap(json, areTexts),
       take: (saved) => {
         for (const [storeId, codes] of saved) {
           this.#stores.set(storeId, new Set([...codes, ...(this.#stores.get(storeId) ?? [])]))
@@ -67,15 +67,4 @@ export class OffSaleProducts {
       }
     })
   }
-}
-
-function storesIn(json: unknown): Map<string, Set<string>> {
-  const isText = (value: unknown): value is string => typeof value === 'string'
-  if (!isRecord(json)) throw new Error('no stores')
-  return new Map(
-    Object.entries(json).map(([storeId, codes]) => {
-      if (!Array.isArray(codes) || !codes.every(isText)) throw new Error('no codes')
-      return [storeId, new Set(codes)]
-    }),
-  )
 }

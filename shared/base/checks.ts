@@ -6,6 +6,15 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 /** Returns an empty record for anything that is not one. */
 export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
+export const isText = (value: unknown): value is string => typeof value === 'string'
+
+export const isListOf =
+  <Item>(isItem: (value: unknown) => value is Item) =>
+  (value: unknown): value is Item[] =>
+    Array.isArray(value) && value.every(isItem)
+
+export const areTexts = isListOf(isText)
+
 export const isIntegerBetween = (value: unknown, least: number, most: number): value is number =>
   Number.isInteger(value) && Number(value) >= least && Number(value) <= most
 

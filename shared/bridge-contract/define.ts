@@ -1,3 +1,4 @@
+import { isText, isListOf } from '../../shared/base/checks'
 import { isRecord } from '../base/checks'
 
 /** What every request of the page returns. */
@@ -65,7 +66,7 @@ export function event<Payload = void>(
   return { kind: 'event', channel, only }
 }
 
-export const text: ArgumentCheck<string> = (value): value is string => typeof value === 'string'
+export const text: ArgumentCheck<string> = isText
 export const number: ArgumentCheck<number> = (value): value is number => Number.isFinite(value)
 export const flag: ArgumentCheck<boolean> = (value): value is boolean => typeof value === 'boolean'
 export const anything: ArgumentCheck<unknown> = (_value): _value is unknown => true
@@ -73,10 +74,7 @@ export const anything: ArgumentCheck<unknown> = (_value): _value is unknown => t
 /** Checks only that it is a record; its fields are checked by the handler. */
 export const record: ArgumentCheck<Record<string, unknown>> = isRecord
 
-export const listOf =
-  <T>(check: ArgumentCheck<T>): ArgumentCheck<T[]> =>
-  (value): value is T[] =>
-    Array.isArray(value) && value.every(check)
+export const listOf: <T>(check: ArgumentCheck<T>) => ArgumentCheck<T[]> = isListOf
 
 /** The page may leave this argument out. */
 export const optional =

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/base/checks'
+import { areTexts, isRecord } from '../../../shared/base/checks'
 import { DAY } from '../../../shared/base/time'
 import { type DayRange, lastYearRanges, startOfDay } from '../../../shared/orders/reading/day-ranges'
 import { LOOKBACK_DAYS } from '../../../shared/orders/snapshot'
@@ -121,8 +121,7 @@ export class SoldRecord {
 function historyIn(json: unknown): SoldHistory {
   if (!isRecord(json)) throw new Error('not a record')
   const { soldCodes, coveredFrom, coveredTo, lastCollectedAt, lastCollectionOk, backfilled } = json
-  const isTexts = Array.isArray(soldCodes) && soldCodes.every((code) => typeof code === 'string')
-  if (!isTexts || typeof lastCollectionOk !== 'boolean') throw new Error('not a history')
+  if (!areTexts(soldCodes) || typeof lastCollectionOk !== 'boolean') throw new Error('not a history')
   return {
     soldCodes,
     coveredFrom: time(coveredFrom),

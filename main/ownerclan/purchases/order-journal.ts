@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/base/checks'
+import { areTexts, isRecord } from '../../../shared/base/checks'
 import type { OrderPart } from '../../../shared/orders/order-line'
 import { DAY } from '../../../shared/base/time'
 import { orderKey } from '../../../shared/orders/order-view'
@@ -197,6 +197,3 @@ function standIn(json: unknown): PurchaseRow {
     state: 'uncertain',
   })
 }
-
-export const areTexts = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((one) => typeof one === 'string')

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/base/checks'
+import { areTexts, isListOf, isRecord, isText } from '../../../shared/base/checks'
 import { productIdFromSellerCode } from '../../../shared/products/seller-code'
 import type { CatalogProgress, CatalogRow, ScannedProduct } from '../../market/products/catalog'
 
@@ -115,22 +115,18 @@ export function interruptedIn(json: unknown): Interrupted {
   const isValid =
     version === 1 &&
     isTime(listedAt) &&
-    isList(rows, isScanned) &&
-    isList(unresolved, isText) &&
-    isList(ops, isEdit)
+    isListOf(isScanned)(rows) &&
+    areTexts(unresolved) &&
+    isListOf(isEdit)(ops)
   if (!isValid) throw new Error('not an interrupted scan')
   return { listedAt, rows, unresolved, edits: ops }
 }
 
-const isText = (value: unknown): value is string => typeof value === 'string'
 const isTime = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
-const isList = <Entry>(value: unknown, isEntry: (entry: unknown) => entry is Entry): value is Entry[] =>
-  Array.isArray(value) && value.every(isEntry)
-
 const isRow = (value: unknown): value is CatalogRow =>
   isRecord(value) &&
   isText(value.id) &&
-  isList(value.channelNos, isText) &&
+  areTexts(value.channelNos) &&
   (value.name === undefined || isText(value.name))
 
 const isScanned = (value: unknown): value is ScannedProduct =>
@@ -138,6 +134,6 @@ const isScanned = (value: unknown): value is ScannedProduct =>
 
 const isEdit = (value: unknown): value is CatalogEdit => {
   if (!isRecord(value)) return false
-  if (value.kind === 'ids') return isList(value.ids, isText)
+  if (value.kind === 'ids') return areTexts(value.ids)
   return isText(value.itemKey) && (value.kind === 'key' || (value.kind === 'add' && isRow(value.row)))
 }

@@ -1,10 +1,10 @@
-import { isRecord } from '../../../shared/base/checks'
+import { isListOf, isRecord, isText } from '../../../shared/base/checks'
 import { outside } from '../../../shared/base/outside-text'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
 import type { DeleteTarget } from '../../../shared/products/keeping/deletion-record'
 import type { Store } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
-import { addMissing, keepState, type KeptState } from '../../base/state-file'
+import { addMissing, keepState, type KeptState, savedMap } from '../../base/state-file'
 
 /** So many products are named to the seller. */
 const MOST_NAMES = 5
@@ -37,7 +37,7 @@ export class CutOffDeletions {
   constructor(private readonly deps: CutOffDeletionsDeps) {
     this.#kept = keepState({
       ...deps,
-      parse: deletionsIn,
+      parse: (json) => savedMap(json, isListOf(isProduct)),
       take: (saved) => addMissing(this.#cutOff, saved),
       content: () => Object.fromEntries([...this.#cutOff, ...this.#running]),
     })
@@ -90,14 +90,5 @@ export class CutOffDeletions {
   }
 }
 
-function deletionsIn(json: unknown): Map<string, readonly Product[]> {
-  const isProduct = (value: unknown): value is Product =>
-    isRecord(value) && typeof value.channelProductNo === 'string' && typeof value.productName === 'string'
-  if (!isRecord(json)) throw new Error('no stores')
-  return new Map(
-    Object.entries(json).map(([storeId, products]) => {
-      if (!Array.isArray(products) || !products.every(isProduct)) throw new Error('no products')
-      return [storeId, products]
-    }),
-  )
-}
+const isProduct = (value: unknown): value is Product =>
+  isRecord(value) && isText(value.channelProductNo) && isText(value.productName)

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/base/checks'
+import { areTexts, isRecord } from '../../../shared/base/checks'
 import { batches } from '../../../shared/base/lists'
 import { HOUR } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
@@ -250,8 +250,4 @@ function statesIn(json: unknown): Map<string, StoreState> {
 }
 
 const isState = (value: unknown): value is StoreState =>
-  isRecord(value) &&
-  Number.isFinite(value.startedAt) &&
-  Array.isArray(value.queue) &&
-  value.queue.every((itemKey) => typeof itemKey === 'string') &&
-  isRecord(value.attempts)
+  isRecord(value) && Number.isFinite(value.startedAt) && areTexts(value.queue) && isRecord(value.attempts)

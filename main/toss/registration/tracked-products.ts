@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/base/checks'
+import { isRecord, isText } from '../../../shared/base/checks'
 import type { Clock } from '../../base/clock'
 import { StoreLists } from '../../market/products/store-lists'
 
@@ -40,8 +40,6 @@ const isPending = (value: unknown): value is TossPendingRegistration =>
 
 const isInspected = (value: unknown): value is TossInspectionItem =>
   isRecord(value) && typeof value.tossProductId === 'string' && isPending(value)
-
-const isText = (value: unknown): value is string => typeof value === 'string'
 
 type Deps = ConstructorParameters<typeof TrackedProducts>[0]
 
