@@ -6,7 +6,7 @@ import type { OrderCollector } from './collector'
  * How old an order may be for whoever buys it. Its buyer may cancel at any moment, and the seller may send it from the own
  * shelf. What was bought then may be packed before anybody notices. To look more often would take longer than to buy.
  */
-export const CURRENT_MS = 2 * MINUTE
+export const OLDEST_TO_BUY_MS = 2 * MINUTE
 
 const MOST_AT_ONCE = 20
 
@@ -48,8 +48,8 @@ export const onCurrentOrders =
       lines.filter((line) => line.storeId === storeId),
     )
     const isCurrent = async () =>
-      (await orders().lookAtOrders(storeId, numbers, CURRENT_MS))?.has(orderNo) ||
-      (await orders().readLatestOrders(storeId, CURRENT_MS))
+      (await orders().lookAtOrders(storeId, numbers, OLDEST_TO_BUY_MS))?.has(orderNo) ||
+      (await orders().readLatestOrders(storeId, OLDEST_TO_BUY_MS))
     if (canBeRead && !(await isCurrent())) {
       throw new Error('주문이 그사이 바뀌었는지 확인하지 못했습니다. 잠시 후 다시 시도하세요.')
     }

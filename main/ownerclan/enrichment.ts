@@ -34,7 +34,7 @@ import type { ItemLookupBudget, OwnerclanClient } from './client'
 import type { OwnerclanLinkCache } from './link-cache'
 import { isAccountFailure } from './request-error'
 import { ownerclanAccountKey } from './tokens'
-import { EMPTY_FAULT } from './purchases/order-list'
+import { EMPTY_DOUBTED_MS } from './purchases/order-list'
 import { WholeOrders } from './purchases/whole-orders'
 import type { OwnerclanVerification } from './purchases/verification'
 
@@ -50,8 +50,11 @@ interface EnrichmentDeps {
 
 /** The key of whatever may stand on a list of purchases. */
 const SOMETHING = ''
-/** A new account has an empty list, too. Where somebody has confirmed or sent its orders elsewhere, they wait so long. */
-const EMPTY_AFTER = HOUR
+/**
+ * A new account has an empty list, too. Where its orders look as if they had been bought, because somebody has confirmed or
+ * sent them elsewhere, the others wait so long.
+ */
+const NEW_ACCOUNT_WAITS_MS = HOUR
 /** So many orders nobody sends who has never bought anything. */
 const SEVERAL = 5
 
@@ -233,12 +236,13 @@ export class OwnerclanEnrichment {
     const isEmpty = purchases.length === 0
     const isUnbought = (line: OrderLine) => cache.found(line)?.length === 0
     const isBought = (line: OrderLine) => line.orderedAt >= from && isBoughtByNow(line) && !isUnbought(line)
+    // An empty list lacks what they were bought with.
     const bought = isEmpty ? lines.filter(isBought) : []
     if (bought.length === 0) listed.set(SOMETHING, clock.now())
-    const emptyAfter = bought.filter(isShipped).length >= SEVERAL ? EMPTY_FAULT : EMPTY_AFTER
+    const emptyAfter = bought.filter(isShipped).length >= SEVERAL ? EMPTY_DOUBTED_MS : NEW_ACCOUNT_WAITS_MS
     const goneAfter = (createdAt: number, id: string) => {
       if (id === SOMETHING) return emptyAfter
-      return createdAt < from ? 0 : isEmpty ? EMPTY_FAULT : GONE_AFTER
+      return createdAt < from ? 0 : isEmpty ? EMPTY_DOUBTED_MS : GONE_AFTER
     }
     return this.#listed.missing(account, listed, goneAfter).size > 0
   }

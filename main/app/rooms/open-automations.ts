@@ -17,7 +17,7 @@ import { messageOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
 import { aggregateKakaoOrders } from '../../notices/kakao-events'
 import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'
-import { CURRENT_MS } from '../../orders/current-orders'
+import { OLDEST_TO_BUY_MS } from '../../orders/current-orders'
 import type { StoreList } from '../../stores/store-list'
 import type { AppContext } from '../app-context'
 import { strict } from '../life/strict-service'
@@ -101,7 +101,7 @@ export function openAutomations(
         enabled: () => isOn(),
         isOurs: async (storeId) => !stores.isOfAnother(storeId) && life.lease.confirmed(),
         awaitsAddress: collector.awaitsAddress,
-        lookAt: (storeId, orderNos) => collector.lookAtOrders(storeId, orderNos, CURRENT_MS),
+        lookAt: (storeId, orderNos) => collector.lookAtOrders(storeId, orderNos, OLDEST_TO_BUY_MS),
         again: life.runAgain,
         linked,
         blocked: (storeId) => diag.blocked(market(storeId), 'auto-order'),

@@ -15,7 +15,7 @@ import type { OwnerclanClient } from '../client'
 import { boughtForOthers, createPurchaseIds, freshOrderDuplicates, namesOrder } from './duplicates'
 import { accountOf, type OrderContext, type OrderContextDeps, linesOfOrder } from './order-context'
 import type { OwnerclanOrderJournal } from './order-journal'
-import { EMPTY_FAULT } from './order-list'
+import { EMPTY_DOUBTED_MS } from './order-list'
 import type { PurchaseRow } from '../services'
 
 export const alreadyPlaced = () =>
@@ -82,7 +82,7 @@ export class PurchaseCheck {
     const from = isWhole ? undefined : (this.#shortSince.get(account) ?? now)
     if (from === undefined) this.#shortSince.delete(account)
     else this.#shortSince.set(account, from)
-    return from !== undefined && now - from < (orders.length === 0 ? EMPTY_FAULT : GONE_AFTER)
+    return from !== undefined && now - from < (orders.length === 0 ? EMPTY_DOUBTED_MS : GONE_AFTER)
   }
 
   /**
