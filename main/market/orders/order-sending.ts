@@ -89,7 +89,9 @@ export class OrderSending {
         storeId,
         numbersOf(result.failed).filter((productOrderNo) => sent.delete(productOrderNo)),
       )
-      return { ...result, sent: [...sent] }
+      // Who breaks down may have done it nevertheless.
+      const refused = result.refused?.filter(({ again }) => !again)
+      return { ...result, refused, sent: [...sent] }
     } catch (error) {
       this.deps.sent.unclear(storeId, [...sent])
       throw sent.size > 0 ? new LeftError('', { cause: error }) : error
