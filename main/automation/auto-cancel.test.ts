@@ -180,7 +180,7 @@ test('an approval that could not be sent at all is tried again after a while', a
   expect(sent).toHaveLength(1)
   work.pass(10 * MINUTE)
   await autoCancel.run()
-  expect([sent.slice(1), states()]).toEqual([['approve 1-1,2-1'], ['done', 'done']])
+  expect([...sent.slice(1), ...states()]).toEqual(['approve 1-1', 'approve 2-1', 'done', 'done'])
 })
 
 test('an approval that was not sent for some lines is sent for those after a while', async () => {

@@ -73,6 +73,71 @@ scene(
 )
 
 scene(
+  'orders for which a marketplace is always busy hold up no others',
+  async ({ shop, buyer, supplier, collect, fails, pass }) => {
+    const markets = ['smartstore', 'toss', 'st11'] as const
+    const reason = '일시적인 오류가 발생했습니다. 잠시 후 다시 시도해 주세요.'
+    const busy = { body: { resultType: 'FAIL', error: { reason }, message: reason } }
+    const ordersOf = (market: (typeof markets)[number]) => [1, 2, 3].map(() => shop(market).order())
+    const [sent, cancelled] = [markets.map(ordersOf), markets.map(ordersOf)]
+    await collect()
+    const bad = [...sent, ...cancelled].flatMap((orders) => orders.slice(0, 2))
+    for (const market of markets) {
+      const failure: Failure = {
+        // SmartStore names each line for which it is busy, but some requests never get an answer.
+        ...(market === 'smartstore' ? { ending: 'dropped' } : busy),
+        when({ body }) {
+          const text = JSON.stringify(body)
+          // Toss names the request of a buyer by the end of the line's number.
+          return bad.some(
+            ({ productOrderNo, purchase }) =>
+              text.includes(productOrderNo.slice(2)) || text.includes(purchase.orderNo),
+          )
+        },
+      }
+      fails(market, 'sending', failure)
+      fails(market, 'approving', failure)
+    }
+    for (const order of sent.flat()) supplier.sends(order)
+    for (const order of cancelled.flat()) buyer.cancels(order)
+    await collect()
+    await pass(5 * HOUR)
+    const [parcels, refunds] = [sent, cancelled].map((all) => all.map((orders) => orders[2]))
+    expect(parcels?.map((order) => order?.status)).toEqual(markets.map(() => 'DELIVERING'))
+    expect(refunds?.map((order) => order?.claim)).toEqual(['CANCELING', 'CANCEL_DONE', 'CANCEL_DONE'])
+  },
+)
+
+scene(
+  'nothing is given up because a marketplace calls its own fault a refusal',
+  async ({ shop, buyer, supplier, collect, fails, pass }) => {
+    const markets = ['smartstore', 'toss', 'st11'] as const
+    const message = '시스템 오류가 발생했습니다.'
+    const results = [{ messageType: 'ERROR', message }]
+    const bodies = {
+      smartstore: { bSuccess: false, htReturnValue: { firstResultMessage: { message }, results } },
+      toss: { resultType: 'FAIL', error: { reason: message } },
+      st11: { result: 'FAIL', message },
+    }
+    const [sent, cancelled] = [
+      markets.map((market) => shop(market).order()),
+      markets.map((market) => shop(market).order()),
+    ]
+    await collect()
+    for (const market of markets) {
+      fails(market, 'sending', { body: bodies[market] }, HOUR / 2)
+      fails(market, 'approving', { body: bodies[market] }, HOUR / 2)
+    }
+    for (const order of sent) supplier.sends(order)
+    for (const order of cancelled) buyer.cancels(order)
+    await collect()
+    await pass(4 * HOUR)
+    expect(sent.map(({ status }) => status)).toEqual(markets.map(() => 'DELIVERING'))
+    expect(cancelled.map(({ claim }) => claim)).toEqual(['CANCELING', 'CANCEL_DONE', 'CANCEL_DONE'])
+  },
+)
+
+scene(
   'a store never shows the orders of another one, whatever the center answers to the choice of a store',
   async ({ shop, buyer, supplier, collect, seller, pass, world: { smartstore } }) => {
     const order = shop('smartstore').order()
