@@ -75,6 +75,13 @@ export class SaveRefusedError extends CodedError {
   }
 }
 
+/** The marketplace has taken a change, and its own view of the product does not show it. */
+export class ChangeUnseenError extends CodedError {
+  constructor(message: string) {
+    super('CHANGE_UNSEEN', message)
+  }
+}
+
 /** The marketplace has broken down over a change without which the product may stay on sale. */
 export class HarmlessFailureError extends CodedError {}
 
