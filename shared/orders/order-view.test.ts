@@ -136,7 +136,7 @@ it('sorts, with orders that lack the value last in both directions', () => {
   expect(sorted()).toBe('a b later new old')
   expect(sorted('margin', false)).toBe('b later a new old')
   expect(sorted('margin')).toBe('later b a new old')
-  expect(sorted('orderedAt')).toBe('old later new b a')
+  expect(sorted('orderedAt')).toBe('old later new a b')
   expect(groups[0]?.representative.orderNo).toBe('old')
 })
 

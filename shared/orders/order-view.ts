@@ -166,7 +166,7 @@ export type SortField = 'urgency' | 'orderedAt' | 'amount' | 'dueAt' | 'margin'
 
 const keyOrder = new Intl.Collator()
 
-/** Orders without the value always come last, in both directions. */
+/** Orders without the value always come last, in both directions. Those that are equal keep their order when one changes. */
 export function sortGroups<Group extends OrderGroup>(
   groups: readonly Group[],
   field: SortField = 'urgency',
@@ -185,7 +185,7 @@ export function sortGroups<Group extends OrderGroup>(
       if (otherValue === undefined) return -1
       return (value - otherValue) * direction
     }
-    return newestFirst || (field === 'urgency' ? keyOrder.compare(one.key, other.key) : 0)
+    return newestFirst || keyOrder.compare(one.key, other.key)
   })
 }
 
