@@ -1,6 +1,7 @@
 import { outside } from '../../shared/base/outside-text'
 import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import type { OrderLine } from '../../shared/orders/order-line'
+import { settlementOf } from '../../shared/orders/order-view'
 import type { ShownOrder } from '../../shared/orders/shown-orders'
 import type {
   OwnerclanCandidate,
@@ -148,7 +149,7 @@ function amounts(line: OrderLine) {
   row('상품주문', line.productOrderNo).className = 'muted'
   row(`${quantity}개 · 결제`, money(line.amount), deliveryFee ? ` + 배송비 ${money(deliveryFee)}` : '')
   row('상품코드', line.sellerProductCode || '—').className = 'muted'
-  row('정산예정', money(line.settlementAmount))
+  row('정산예정', money(settlementOf(line)))
   row('OC 발주금액', money(ownerclan?.amount), ` · 예상원가 ${money(line.expectedCost)}`)
   if (margin !== undefined) {
     const expected = margin.basis === 'expected'

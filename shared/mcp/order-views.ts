@@ -4,7 +4,7 @@ import { actionLabels, type OrderActionId, type OrderWarning } from '../orders/n
 import { finishedStates } from '../orders/order-category'
 import type { OrderLine } from '../orders/order-line'
 import { orderStatusCounts, type StatusFilterId, statusFilters, unlistedClaims } from '../orders/order-status'
-import { dueDay, groupOrders, matchesFilter, type OrderGroup } from '../orders/order-view'
+import { dueDay, groupOrders, matchesFilter, type OrderGroup, settlementOf } from '../orders/order-view'
 import type { CenterOrderCounts, OrdersSnapshot, StoreCollection } from '../orders/snapshot'
 import {
   filterWorkGroups,
@@ -200,7 +200,7 @@ function lineDetail(line: OrderLine, now: number) {
     dispatchDueAt: dueOf(line.dispatchDueAt, now),
     delivery: deliveryOf(line),
     sellerProductCode: line.sellerProductCode ?? null,
-    settlementAmount: line.settlementAmount ?? null,
+    settlementAmount: settlementOf(line) ?? null,
     margin: line.margin ?? null,
     expectedCost: line.expectedCost ?? null,
     ownerclan: ownerclan

@@ -45,6 +45,16 @@ it('makes one order of its lines', () => {
   expect(groups[1]).not.toHaveProperty('dueAt')
 })
 
+it('counts what the buyer has back only where nothing else is left', () => {
+  const back = { productOrderStatus: 'CANCELED', amount: 500 }
+  const amounts = [
+    [back, { amount: 300 }],
+    [back, {}],
+    [back, { ...back, amount: undefined }],
+  ]
+  expect(amounts.map((lines) => groupOf(...lines).amount)).toEqual([300, undefined, 500])
+})
+
 it.each([
   [at(6, 23), '지남 2일', 'danger'],
   [at(8, 9), 'D-day', 'danger'],
