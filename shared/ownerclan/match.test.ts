@@ -212,6 +212,18 @@ describe('an order whose lines come from two senders', () => {
       'ordered',
     ])
   })
+  test('has the purchase of a cancelled line whose product is not told any more', () => {
+    const cancelled = line({ sellerProductCode: undefined, productOrderStatus: 'CANCELED' })
+    const match = (...bought: OwnerclanOrder[]) =>
+      matchOrderToOwnerclan(cancelled, new PurchaseIndex(bought), false, [line()]).links?.map(
+        ({ purchaseId, holds }) => [purchaseId, holds],
+      )
+    const links = [
+      ['A', 'others'],
+      ['B', undefined],
+    ]
+    expect([match(own, others), match(own, { ...others, status: 'cancelled' })]).toEqual([links, links])
+  })
   test('shows what was bought in place of it', () => {
     const instead = purchase('C', { ...named, products: [{ itemKey: 'W888888', quantity: 1 }] })
     expect(match({ ...own, status: 'cancelled' }, instead)).toMatchObject({
