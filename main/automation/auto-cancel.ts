@@ -12,7 +12,9 @@ import type { OrderLine } from '../../shared/orders/order-line'
 import { isCancelledOrder } from '../../shared/orders/order-category'
 import { orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
+import type { OwnerclanLink } from '../../shared/ownerclan/match-record'
 import { classifyProductCode } from '../../shared/ownerclan/product-code'
+import { liveLinks } from '../../shared/ownerclan/purchases'
 import type { Store } from '../../shared/stores/store-record'
 import type { Clock } from '../base/clock'
 import { diag } from '../diagnostics/diag'
@@ -56,6 +58,14 @@ interface AutoCancelDeps extends NewsDeps, NextTryDeps, ApprovalDeps, SupplierDe
 }
 
 const BEFORE_ADDED = '앱 추가 전 주문 · 직접 확인'
+
+/** The buyer wants the goods after all, and gets them. */
+const goesOn = (line: OrderLine): boolean => {
+  const isOnOrder = ({ ocStatus }: OwnerclanLink) => ocStatus !== 'cancelRequested'
+  const { state, links } = line.ownerclan ?? {}
+  const isBought = state === 'ordered' && liveLinks(links).some(isOnOrder)
+  return !isCancelClaim(line) && (marketShipped(line) || isBought)
+}
 
 const numbersOf = (lines: readonly OrderLine[]) => lines.map(({ productOrderNo }) => productOrderNo)
 
@@ -102,7 +112,7 @@ export class AutoCancel {
   readonly mark = (line: OrderLine) => {
     const row = this.#journal.get(orderKey(line))
     line.autoCancel = undefined
-    if (!row?.productOrderNos.includes(line.productOrderNo)) return
+    if (!row?.productOrderNos.includes(line.productOrderNo) || goesOn(line)) return
     const { state, at, reason } = row
     // It still waits for the seller, while another one was cancelled.
     const isLeft = row.over?.includes(line.productOrderNo) && !marketCancelSettled(line)
@@ -277,7 +287,7 @@ export class AutoCancel {
   #isFinished(old: AutoCancelEntry, lines: readonly OrderLine[]): boolean {
     const covered = lines.filter(({ productOrderNo }) => old.productOrderNos.includes(productOrderNo))
     if (
-      old.state === 'pending' &&
+      !isTerminal(old) &&
       !covered.some(isCancelClaim) &&
       covered.some(({ productOrderStatus }) => productOrderStatus === 'PAYED')
     ) {
