@@ -245,6 +245,12 @@ test('what nothing has taken the place of comes first, and nothing more is delet
   await open().run()
   expect(counts()).toEqual([1, { count: 2 }, { count: 2 }])
   expect(open().getProductRotation(storeId)).toMatchObject({ missing: 1, lastResult: { registered: 1 } })
+  // Where a store fills itself, that brings it.
+  const own = settings
+  const autoFillStores = Object.fromEntries([[storeId, { enabled: true, mode: 'limit', count: 1 } as const]])
+  settings = { ...own, autoFillStores }
+  expect(open().getProductRotation(storeId)).toMatchObject({ missing: 0 })
+  settings = own
   await clock.advance(days)
   register.mockResolvedValueOnce(registers(1)).mockResolvedValueOnce(registers(2))
   await open().run()

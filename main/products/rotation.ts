@@ -84,7 +84,13 @@ export class Rotation {
     const { isOpen, lastResult, ...rest } = this.#history.get(storeId)
     // Its end is told, unless the application has ended before.
     const isRunning = isOpen && this.#serving.has(storeId)
-    const state = { ...rest, ...(!isRunning && lastResult && { lastResult }) }
+    // What is missing then comes by itself, and sooner.
+    const isRefilled = isFilled(this.deps.settings(), storeId) && rest.missing !== undefined
+    const state = {
+      ...rest,
+      ...(isRefilled && { missing: 0 }),
+      ...(!isRunning && lastResult && { lastResult }),
+    }
     const setting = entryOf(this.deps.settings().autoRotateStores, storeId)
     if (!setting?.enabled) return state
     return { ...state, nextAt: nextRotationAt(this.deps.clock.now(), setting, state.lastRunAt) }

@@ -119,6 +119,14 @@ test('tells what products would cost, which codes were pasted, and how a run sta
   expect(historyText({ obstacle: 'A/S 전화번호가 없습니다.' })).toBe(
     '지금은 교체하지 않습니다: A/S 전화번호가 없습니다.',
   )
+  const missing = [{}, { obstacle: '일시 중지' }, { nextAt: 1 }].map((state) =>
+    historyText({ ...state, missing: 5 }),
+  )
+  expect(missing).toEqual([
+    expect.stringContaining('꺼져 있어 모자란 상품 5개를 등록하지 않습니다'),
+    expect.stringContaining('모자란 상품 5개도 그동안 등록하지 않습니다'),
+    expect.stringContaining('모자란 상품 5개는 다음 새벽에 등록합니다'),
+  ])
 })
 
 test('no plan that spares sold products says that none were ordered', () => {
