@@ -19,8 +19,8 @@ interface FormParts {
 
 const TERM = '상품 수령일로부터 7일 이내'
 /** What `computeClaimFees` makes of the delivery fee of each product. */
-const RETURN_FEES =
-  '* 코벨라가 등록하는 상품에는 이 금액이 적용되지 않습니다. 반품은 상품 배송비 + 500원(무료배송은 3,500원), 교환은 그 두 배입니다.'
+export const RETURN_FEES =
+  '* 코벨라가 등록하는 상품에는 양식의 반품·교환 배송비가 적용되지 않습니다. 반품은 상품 배송비 + 500원(무료배송은 3,500원), 교환은 그 두 배입니다.'
 const ISLAND_FEE = 5000
 const DELIVERY_FEE = '3000'
 

@@ -20,7 +20,7 @@ import {
   type SectionState,
   warningLine,
 } from './center-draft'
-import { deliveryTemplateForm, returnTemplateForm } from './toss-template-forms'
+import { deliveryTemplateForm, RETURN_FEES, returnTemplateForm } from './toss-template-forms'
 
 type Templates = SectionState<TossTemplatesView, TossTemplatesSetting>
 
@@ -96,6 +96,7 @@ function templateLists(view: TossTemplatesView, state: Templates, parts: TossSec
       text: returnText,
       create: newReturn,
     }),
+    element('p', RETURN_FEES, 'muted small-text'),
   ]
 }
 
