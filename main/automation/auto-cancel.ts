@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { marketShipped, unneededPurchases } from '../../shared/automation/auto-cancel'
+import { hasLeft, marketShipped, unneededPurchases } from '../../shared/automation/auto-cancel'
 import type { AutoCancelState } from '../../shared/automation/marks'
 import { hasSupplierAccount, isServed, isSyncFresh } from '../../shared/automation/supplied-store'
 import {
@@ -264,12 +264,16 @@ export class AutoCancel {
     return { purchaseIds, isGuessed, doubtIn }
   }
 
-  /** What waits for a person must not hold up what the buyer has cancelled since, when that was bought apart from it. */
+  /**
+   * What has left or waits for a person must not hold up the rest of the buyer's wish, when that was bought apart from it.
+   */
   #apart(old: AutoCancelEntry | undefined, cancelled: readonly OrderLine[]): readonly OrderLine[] {
-    if (old === undefined || !isFurther(old, cancelled) || this.#look(cancelled).doubtIn() === undefined)
-      return cancelled
-    const added = cancelled.filter(({ productOrderNo }) => !old.productOrderNos.includes(productOrderNo))
-    return added.length > 0 && this.#look(added).doubtIn() === undefined ? added : cancelled
+    const isFree = (part: readonly OrderLine[]) => this.#look(part).doubtIn() === undefined
+    const known = isFurther(old, cancelled) ? old?.productOrderNos : undefined
+    const added = cancelled.filter(({ productOrderNo }) => !known?.includes(productOrderNo))
+    const staying = added.filter((line) => !hasLeft(line))
+    if (staying.length > 0 && staying.length < added.length && isFree(staying)) return staying
+    return known && !isFree(cancelled) && added.length > 0 && isFree(added) ? added : cancelled
   }
 
   /**
