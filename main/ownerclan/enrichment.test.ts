@@ -281,6 +281,26 @@ test('a supplier that is down is not asked for the price of one item after the o
   expect([a?.account?.state, asked]).toEqual(['ok', 1])
 })
 
+test('a purchase that is paid back weeks later is no loss any more', async () => {
+  const purchase = { ...bought('a-0'), createdAt: clock.now() }
+  const { client, collect } = shop([])
+  client.findOrders.mockImplementation(async (_token, from) => ({
+    orders: purchase.createdAt < from ? [] : [purchase],
+    truncated: false,
+  }))
+  const orderedAt = clock.now()
+  await collect([store('a')], { orderedAt })
+  const marginNow = async () => {
+    await clock.advance(10 * DAY)
+    const returned = { orderedAt, productOrderStatus: 'RETURNED', claimStatus: 'RETURN_DONE' }
+    const [a] = await collect([store('a')], {}, 1, [returned, { orderNo: 'new', productOrderNo: 'new-1' }])
+    return a?.line?.margin?.value
+  }
+  expect(await marginNow()).toBe(-6000)
+  purchase.status = 'cancelled'
+  expect(await marginNow()).toBeUndefined()
+})
+
 test('remembered purchases are forgotten after 45 days, and a damaged file with them', async () => {
   const { collect, cache } = shop([bought('a-0')])
   await collect([store('a')])

@@ -1,5 +1,5 @@
 import { DAY, HOUR } from '../../shared/base/time'
-import { isActiveOrder, isCancelledOrder } from '../../shared/orders/order-category'
+import { isActiveOrder, isCancelledOrder, isRefunded } from '../../shared/orders/order-category'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { linesByOrder, orderKey } from '../../shared/orders/order-view'
 import { isShipped } from '../../shared/orders/shipped'
@@ -87,6 +87,8 @@ export class OwnerclanEnrichment {
   readonly #whole: WholeOrders
   /** When the purchases on each account's list were made. */
   readonly #listed: RollCall<number>
+  /** When those for goods that came back were last looked at, by account. */
+  readonly #refundsReadAt = new Map<string, number>()
 
   constructor(private readonly deps: EnrichmentDeps) {
     this.#whole = new WholeOrders(deps.clock)
@@ -177,10 +179,13 @@ export class OwnerclanEnrichment {
       const now = clock.now()
       const token = await client.getToken(userName, password)
       const lines = results.flatMap((result) => result.orders)
-      const from = ownerclanQueryFrom([...open, ...cancelled.map(sinceOrdered)], now)
+      const account = ownerclanAccountKey(userName, password)
+      const from = Math.min(
+        ownerclanQueryFrom([...open, ...cancelled.map(sinceOrdered)], now),
+        this.#refundsFrom(account, lines),
+      )
       const { orders, truncated: isCut } = await client.findOrders(token, from, now)
       if (signal.aborted) return
-      const account = ownerclanAccountKey(userName, password)
       const truncated = isCut || this.#isShorter(account, orders, from, lines)
       open.push(...settled.filter(isCalledOff(orders)))
       const purchases = new PurchaseIndex(orders, [...new Set(lines.map(({ orderNo }) => orderNo))])
@@ -214,6 +219,21 @@ export class OwnerclanEnrichment {
       }
       fail(open, message)
     }
+  }
+
+  /**
+   * From when on purchases must be read to see which returned ones are paid back. That may take weeks, and a busy shop's list
+   * is long, so it is done once a day.
+   */
+  #refundsFrom(account: string, lines: readonly OrderLine[]): number {
+    const { cache, clock } = this.deps
+    const now = clock.now()
+    if (Math.abs(now - (this.#refundsReadAt.get(account) ?? 0)) < DAY) return now
+    const isPaid = (line: OrderLine) =>
+      liveLinks(finishedOwnerclan(line, cache.get(line))?.links).some(({ amount }) => amount !== 0)
+    const returned = lines.filter((line) => isRefunded(line) && line.orderedAt > 0 && isPaid(line))
+    if (returned.length > 0) this.#refundsReadAt.set(account, now)
+    return returned.reduce((least, { orderedAt }) => Math.min(least, orderedAt - DAY), now)
   }
 
   /**
