@@ -180,6 +180,15 @@ test.each<[name: string, kind: 'product' | 'customer', failure: Parameters<typeo
   expect(calls(route)).toBe(1)
 })
 
+test.each(['', '<html>Request Timeout</html>', 'Request Timeout'])(
+  'an answer at which the center has not looked may be sent again, whatever comes with that: %s',
+  async (body) => {
+    setup.center.fail(PRODUCT_ANSWER, { status: 408, body })
+    const { outcome } = await answer(`product:${ask('product').id}`, '내일 출발합니다.')
+    expect(outcome).toMatchObject({ stored: false, refused: expect.stringContaining('잠시 후') })
+  },
+)
+
 test.each<[string, Parameters<typeof setup.center.fail>[1], string, string]>([
   [PRODUCTS, { status: 404, body: {} }, '센터 응답 구조가 바뀌었습니다.', 'known path HTTP 404'],
   [
