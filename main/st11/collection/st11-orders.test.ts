@@ -162,6 +162,14 @@ test('a buyer who has cancelled some pieces since is noticed right before the pu
   expect(look?.orders.filter(isWanted)).toEqual([expect.objectContaining(shown)])
 })
 
+test('an order that was paid days after it was made is found right before its purchase', async () => {
+  const order = st11.orders.addPaid(hanaSt11.sellerNo)
+  order.purchase.orderedAt = Date.now() - 3 * DAY
+  const isWanted = ({ orderNo }: { orderNo: string }) => orderNo === order.purchase.orderNo
+  const lines = (await read()).orders.filter(isWanted)
+  expect((await orders.look(directPage(st11), lines))?.orders).toHaveLength(1)
+})
+
 test('an order whose product cannot be read has no receiver, so nothing wrong is bought for it', async () => {
   st11.apis.fail(DETAIL, { status: 500 })
   const { orders: lines, sheets } = await read()
