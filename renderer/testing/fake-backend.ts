@@ -178,7 +178,10 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
     },
     orders: {
       get: () => backend.orders,
-      getStore: (wanted) => backend.orders.orders.filter(({ storeId }) => storeId === wanted),
+      getUnclear: (wanted) =>
+        backend.orders.orders.filter(
+          ({ storeId, unclearAction }) => storeId === wanted && unclearAction !== undefined,
+        ),
       getSheet: (storeId, orderNo) => someSheet(backend.orders.orders, storeId, orderNo),
       refresh: () => {},
       refreshStoreOrders: () => {},

@@ -7,7 +7,8 @@ export const orders = {
   get: call<() => FirstOrders>([]),
   /** The lines that `get` had no room for, from this place on. None when its state can't be read any more. */
   getMore: call<(state: number, from: number) => readonly OrderLine[]>([number, number]),
-  getStore: call<(storeId: string) => readonly OrderLine[]>([text]),
+  /** The lines of a store for which something was sent that may have arrived. */
+  getUnclear: call<(storeId: string) => readonly OrderLine[]>([text]),
   refresh: call<() => void>([]),
   refreshStoreOrders: call<(storeId: string) => void>([text]),
   getSheet: call<(storeId: string, orderNo: string) => OrderSheet>([text, text]),

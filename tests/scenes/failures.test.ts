@@ -234,3 +234,18 @@ scene('the stores of a login come back after their center has listed none', asyn
   end()
   expect(new Set(await states())).toEqual(new Set(['ok']))
 })
+
+scene(
+  'a seller hears which confirmation may have arrived, however many orders the store has',
+  async ({ shop, seller, collect, shown, fails }) => {
+    await seller.app.setSettings({ autoOrderStores: {} })
+    const [, order] = [shop('toss').order(), shop('toss').order(), shop('toss').order()]
+    await collect()
+    const { storeId = '', productOrderNo = '' } = (await shown(order)) ?? {}
+    fails('toss', 'confirming', { ending: 'dropped' })
+    await seller.actions.confirmMarketOrders(storeId, [productOrderNo]).catch(() => {})
+    // The page has room for a month's orders in parts only.
+    const unclear = await seller.orders.getUnclear(storeId)
+    expect(unclear.map((line) => line.productOrderNo)).toEqual([productOrderNo])
+  },
+)

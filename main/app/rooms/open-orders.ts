@@ -75,8 +75,10 @@ export function openOrders(
       orders: {
         get: published.get,
         getMore: published.getMore,
-        getStore: (storeId) =>
-          collector.getOrdersSnapshot().orders.filter((line) => line.storeId === storeId),
+        getUnclear: (storeId) =>
+          collector
+            .getOrdersSnapshot()
+            .orders.filter((line) => line.storeId === storeId && line.unclearAction !== undefined),
         refresh() {
           supplier.renew?.()
           collector.refreshOrders()

@@ -64,7 +64,7 @@ async function withUnclear(
   outcomes: LineOutcome[],
 ): Promise<LineOutcome[]> {
   if (outcomes.every(({ state }) => state !== 'failed')) return outcomes
-  const lines = await ask(kovela.orders.getStore(storeId))
+  const lines = await ask(kovela.orders.getUnclear(storeId))
   const unclear = new Set(
     (lines.ok ? lines.data : [])
       .filter(({ unclearAction }) => unclearAction?.action === action)
