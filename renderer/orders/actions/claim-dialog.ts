@@ -1,4 +1,5 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
+import { hasLeft } from '../../../shared/automation/auto-cancel'
 import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { ClaimDecision } from '../../../shared/orders/actions/action-results'
 import { decidesClaims } from '../../../shared/orders/actions/claim-decision'
@@ -121,10 +122,20 @@ function claimFrame(group: WorkGroup, action: 'approve-cancel' | 'handle-return'
     list.append(item)
   }
   view.body.append(list, ...cautionIfUnclear(lines, 'cancel'))
+  const reasons = new Set(lines.flatMap(({ autoCancel }) => autoCancel?.reason ?? []))
+  for (const reason of action === 'approve-cancel' ? reasons : []) {
+    view.body.append(element('p', `마지막 자동 취소: ${reason}`, 'muted small-text'))
+  }
   if (group.actions.warnings.includes('oc-cancel-needed')) {
-    view.body.append(
-      element('p', '오너클랜 발주가 남아 있습니다. 오너클랜에서도 취소하세요.', 'alert danger'),
-    )
+    view.body.append(element('p', supplierAdvice(action, lines.some(hasLeft)), 'alert danger'))
   }
   return { view, lines }
+}
+
+/** What the seller has to do about the goods that were bought for a claim. */
+function supplierAdvice(action: 'approve-cancel' | 'handle-return' | 'handle-exchange', isSent: boolean) {
+  if (!isSent) return '오너클랜 발주가 남아 있습니다. 오너클랜에서도 취소하세요.'
+  if (action !== 'approve-cancel')
+    return `오너클랜에도 ${action === 'handle-return' ? '반품' : '교환'}을 신청하세요.`
+  return '상품이 이미 출발했습니다. 승인하면 환불되고 상품도 배송됩니다. 계속 배송하려면 판매자센터에서 취소를 거부하세요.'
 }

@@ -217,6 +217,16 @@ test.each([
   await expect.poll(() => screen.calls('orders.refreshStoreOrders')).toEqual([['store-1']])
 })
 
+test('who is asked to cancel what has left already reads what comes of it', async () => {
+  const backend = someBackend()
+  const asked = backend.orders.orders.find(({ receiverName }) => receiverName === '박흥부')
+  for (const link of asked?.ownerclan?.links ?? []) link.trackingNumber = '688412337015'
+  const screen = await stage.open({ backend })
+  await pressStep(screen, '박흥부', '취소요청 처리')
+  await screen.sees('마지막 자동 취소: 오너클랜이 취소를 받지 않습니다.')
+  await screen.sees('승인하면 환불되고 상품도 배송됩니다.')
+})
+
 test('of several returned products only those are decided whose turn it is', async () => {
   const backend = someBackend()
   const { orders } = backend.orders

@@ -93,6 +93,16 @@ export const actionPictures: Picture[] = [
     go: (screen) => pressStep(screen, '박흥부', '취소요청 처리'),
   },
   {
+    name: 'cancel-dialog-sent',
+    options() {
+      const backend = someBackend()
+      const asked = backend.orders.orders.find(({ receiverName }) => receiverName === '박흥부')
+      for (const link of asked?.ownerclan?.links ?? []) link.trackingNumber = '688412337015'
+      return { backend }
+    },
+    go: (screen) => pressStep(screen, '박흥부', '취소요청 처리'),
+  },
+  {
     name: 'return-dialog',
     go: (screen) => pressStep(screen, '박씨부인', '반품요청 처리'),
   },
