@@ -230,6 +230,17 @@ test('counts, hides and sorts as the seller chooses', async () => {
   expect(await screen.page.evaluate(list)).toBe(before)
 })
 
+test('says where returns are that a center only counts', async () => {
+  const backend = someBackend()
+  const [store] = backend.orders.stores
+  Object.assign(store!, { claimsUnlisted: true, counts: { returnClaimCases: 44, exchangeClaimCases: 0 } })
+  backend.orders.orders = []
+  const screen = await stage.open({ backend })
+  await screen.sees('44')
+  await screen.press('반품요청')
+  await screen.sees('셀러오피스에서 처리하세요')
+})
+
 test('shows what the latest collection brought', async () => {
   const { orders: snapshot } = someBackend()
   const screen = await stage.open()

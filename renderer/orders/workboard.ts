@@ -1,4 +1,4 @@
-import { cutCounters, orderStatusCounts, unlistedClaims } from '../../shared/orders/order-status'
+import { orderStatusCounts, unlistedClaims } from '../../shared/orders/order-status'
 import { isAnyRead, type ShownOrder } from '../../shared/orders/shown-orders'
 import { findOrders, type OrderBoardSelection, workCounts } from '../../shared/orders/workboard'
 import { isAppManaged } from '../../shared/stores/stores'
@@ -91,7 +91,7 @@ export function ordersPage(home: Home): HomePage {
     const isKnown = isAnyRead(snapshot, storeId)
     chips.update(isKnown ? workCounts(listed.found) : undefined, selection)
     const counts = isKnown ? orderStatusCounts(snapshot, listed.found, storeId, view.query.trim() !== '') : {}
-    counters.update(counts, selection, cutCounters(snapshot, storeId))
+    counters.update(counts, selection, snapshot, storeId)
     toolbar.showPurchased(listed.purchased, view.hidePurchased)
 
     if (shown.length === 0) explainNothing()
@@ -114,7 +114,7 @@ export function ordersPage(home: Home): HomePage {
       logInAt: data.isLoggedOut ? data.stores.find(isAppManaged) : undefined,
       snapshot: data.orders,
       isWork: view.selection.kind === 'work' && !all.some(({ flags }) => flags.actionable),
-      unlisted: data.orders && unlistedClaims(data.orders, view.selection.id, view.storeId),
+      unlisted: unlistedClaims(data.orders, view.selection.id, view.storeId),
       isSearch,
       elsewhere: isSearch ? findOrders(all, '', view.query).length : 0,
     })

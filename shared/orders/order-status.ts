@@ -42,12 +42,12 @@ export const cutCounters = (
 
 /** Said of a list that lacks the returns or exchanges of a store, because its center only counts them. */
 export const unlistedClaims = (
-  { stores }: Pick<OrdersSnapshot, 'stores'>,
+  snapshot: Pick<OrdersSnapshot, 'stores'> | undefined,
   filter: string,
   storeId = '',
 ): string | undefined =>
   (filter === 'return' || filter === 'exchange') &&
-  stores.some((store) => store.claimsUnlisted && (storeId === '' || store.storeId === storeId))
+  snapshot?.stores.some((store) => store.claimsUnlisted && (storeId === '' || store.storeId === storeId))
     ? '11번가의 반품과 교환은 건수만 보입니다. 셀러오피스에서 처리하세요.'
     : undefined
 
