@@ -2,8 +2,7 @@ import type { CenterRequestOptions } from './center-request'
 import { fetchPastQueue } from './request-queue'
 
 /** An answer, or why there is none. */
-export type ApiReply =
-  { status: number; text: string; failure?: undefined } | { failure: string; timedOut: boolean }
+type ApiReply = { status: number; text: string; failure?: undefined } | { failure: string; timedOut: boolean }
 
 /**
  * Sends a request to an API of the seller center, which may be on another host than the page. The main process has

@@ -2,7 +2,7 @@ import type { MarkerCheck } from '../shared/diagnostics/log-record'
 import { ownFetch } from './own-fetch'
 
 /** A text that at least one of these sources of the center's own code must contain. */
-export interface RequiredMarker {
+interface RequiredMarker {
   area: string
   operation: string
   name: string

@@ -96,7 +96,7 @@ export interface OrderSummary {
 }
 
 /** The paths of the numbers of products; missing when they are not wanted. */
-export interface SummaryQuestion {
+interface SummaryQuestion {
   productCounts?: string
   productStatuses?: string
 }

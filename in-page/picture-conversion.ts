@@ -14,7 +14,7 @@ export interface PictureWish {
 }
 
 /** `fills`: whether a thumbnail has no margins. */
-export type ConvertedPicture = { jpeg: string; fills: boolean } | { failure: string }
+type ConvertedPicture = { jpeg: string; fills: boolean } | { failure: string }
 
 const MB = 1024 * 1024
 /** Decoded, it would take gigabytes. */

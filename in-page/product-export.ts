@@ -7,7 +7,7 @@ import { request } from './center-request'
 import { ownFetch } from './own-fetch'
 import { page } from './page-globals'
 
-export interface ExportLimits {
+interface ExportLimits {
   pollMs: number
   maxMs: number
   maxBytes: number

@@ -3,7 +3,7 @@ import { request } from './center-request'
 import { merchantNo } from './merchant-no'
 import { type GraphqlQuery, missingRows, ORDER_PAGE_SIZE, orderKinds } from './order-query'
 
-export interface SoldOrdersQuestion {
+interface SoldOrdersQuestion {
   query: GraphqlQuery
   from: number
   to: number
@@ -14,7 +14,7 @@ export interface SoldOrdersQuestion {
   merchantNo?: string
 }
 
-export interface SoldOrdersAnswer {
+interface SoldOrdersAnswer {
   orders: { productNo: string; orderedAt: number }[]
   /** There are further pages. */
   more: boolean

@@ -10,7 +10,7 @@ const INSTALLED = '__kovelaCenterCapture'
  * What has happened to the form. `used`: the person has gone on in some way after it was sent, so it was refused. `seen`:
  * neither.
  */
-export type FormAct = 'sent' | 'used' | 'seen'
+type FormAct = 'sent' | 'used' | 'seen'
 
 /**
  * Reports what the fields of a login form contain, whenever that may have changed or is about to be sent. Runs once for

@@ -3,9 +3,9 @@ import { isRecord } from '../../shared/base/checks'
 import { readStateBytes, writeStateBytes } from '../base/state-file'
 
 /** By account key. Not validated: whoever loads them checks each entry. */
-export type OwnerclanTokenMap = Record<string, { token: string; expiresAt: number }>
+type OwnerclanTokenMap = Record<string, { token: string; expiresAt: number }>
 
-export interface OwnerclanTokenStorage {
+interface OwnerclanTokenStorage {
   load(): Record<string, unknown>
   save(entries: OwnerclanTokenMap): void
 }

@@ -3,7 +3,7 @@ import type { Handlers } from '../../shared/bridge-contract'
 import type { SettingsStore } from './settings'
 
 /** Applies a change of the settings, such as another port to a server. */
-export type SettingsFollower = (settings: AppSettings, patch: AppSettingsPatch) => unknown
+type SettingsFollower = (settings: AppSettings, patch: AppSettingsPatch) => unknown
 
 /** The page's calls about settings. `follow` adds what must be applied before the page gets its answer. */
 export function settingsHandlers(

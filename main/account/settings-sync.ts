@@ -26,7 +26,7 @@ import type { KovelaApi } from './kovela-api'
 import { unreadableAnswer } from './kovela-request'
 import type { SettingsStore } from './settings'
 
-export interface SettingsSyncDeps {
+interface SettingsSyncDeps {
   api: Pick<KovelaApi, 'getAppSettings' | 'patchAppSettings' | 'seedAppSettings'>
   settings: Pick<SettingsStore, 'getSettings' | 'applyRemoteShared' | 'resetShared' | 'lost' | 'unread'>
   /** Whether this computer may do automatic work now. */
@@ -44,7 +44,7 @@ export interface SettingsSyncDeps {
   clock: Clock
 }
 
-export interface SettingsSyncState extends Partial<UnsentChanges> {
+interface SettingsSyncState extends Partial<UnsentChanges> {
   /** The account whose settings this computer has, also after a sign-out. */
   userId?: string
   /** The version of the backend's document that was applied last; 0 when it must be read again. */

@@ -26,7 +26,7 @@ export interface Places {
 }
 
 /** What the main process itself meets of the world besides the desktop. */
-export interface Surroundings {
+interface Surroundings {
   clock?: Clock
   /** How requests leave the main process, if not over the network. */
   connection?: Connection

@@ -27,7 +27,7 @@ export interface HttpAnswer extends AnswerHead {
   text: string
 }
 
-export interface HttpFile extends AnswerHead {
+interface HttpFile extends AnswerHead {
   bytes: Uint8Array
 }
 

@@ -7,7 +7,7 @@ type Functions<Module> = {
 type ArgumentsOf<Work> = Work extends (...args: infer Args) => unknown ? Args : never
 type AnswerOf<Work> = Work extends (...args: never[]) => infer Answer ? Awaited<Answer> : never
 
-export interface PageScript<Module> {
+interface PageScript<Module> {
   /** Returns a script that calls one of the module's functions; pass it to `run` of a page. */
   call<Name extends keyof Functions<Module> & string>(
     name: Name,

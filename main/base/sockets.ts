@@ -4,7 +4,7 @@ import { Agent, request as secureRequest } from 'node:https'
 import { type Connection, type HttpStream, NoAnswerError, type OutgoingRequest } from './http-client'
 
 /** Hosts that are served by this machine. */
-export interface LocalHosts {
+interface LocalHosts {
   port: number
   /** A leading `*.` includes all subdomains. */
   hosts: readonly string[]

@@ -35,7 +35,7 @@ export type Reading<Content> =
   | { state: 'damaged'; error: unknown }
   | { state: 'read'; content: Content }
 
-export interface WriteOptions {
+interface WriteOptions {
   /** Waits until the content is on the disk, for data that must survive a power failure. */
   flush?: boolean
   /** Does the same for the folder's entry of a new file. Has no effect on Windows. */

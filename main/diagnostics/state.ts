@@ -3,7 +3,7 @@ import type { HealthRow, MarkerCheck, PauseReason } from '../../shared/diagnosti
 import { addMissing } from '../base/state-file'
 
 /** How often a known path was not found, or a page came instead of data, since the last success. */
-export interface NotFoundStreak {
+interface NotFoundStreak {
   first: number
   count: number
   /** The request, as method and path, if it is known. */

@@ -22,7 +22,7 @@ import { AnsweredReader } from './answered'
 import { InquiryAnswers } from './answers'
 import { InquiryInbox } from './inbox'
 
-export interface InquiryCollectorDeps {
+interface InquiryCollectorDeps {
   clock: Clock
   governor: Pick<MarketGovernor, 'detached' | 'withPriority' | 'asUser'>
   random?: () => number

@@ -16,7 +16,7 @@ const LEASE_RETRY_MS = 15 * SECOND
 /** After the backend was away, so long another computer may take to renew the lease that it had. */
 const OWNER_RETURNS_MS = 2 * MINUTE
 
-export interface AutomationLeaseDeps {
+interface AutomationLeaseDeps {
   clock: Clock
   /** What the account's other computers call this one. */
   label: string

@@ -1,7 +1,7 @@
 import { CodedError } from '../base/errors'
 import { Emitter } from '../base/events'
 
-export type ProductOperationKind = 'register' | 'delete' | 'stock'
+type ProductOperationKind = 'register' | 'delete' | 'stock'
 
 const names = {
   register: { name: '등록', subject: '등록이' },
@@ -9,7 +9,7 @@ const names = {
   stock: { name: '품절 처리', subject: '품절 처리가' },
 } as const satisfies Record<ProductOperationKind, object>
 
-export const productOperationName = (kind: ProductOperationKind): string => names[kind].name
+const productOperationName = (kind: ProductOperationKind): string => names[kind].name
 export const productOperationSubject = (kind: ProductOperationKind): string => names[kind].subject
 
 /** What is under way on the products of each store, on all marketplaces. One operation at a time may run. */

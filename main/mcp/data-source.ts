@@ -40,7 +40,7 @@ export interface PreparedErrorReport {
 }
 
 /** A report that was asked for, by its description. It has an id once the maker has it. */
-export interface SentReport {
+interface SentReport {
   at: number
   reportId?: string
 }

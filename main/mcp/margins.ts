@@ -7,7 +7,7 @@ import type { McpDataSource, ProductStore } from './data-source'
 /** The backend gives no more at once. */
 const MOST_CODES = 100
 
-export interface Margin extends MarginEstimate {
+interface Margin extends MarginEstimate {
   minMarginRate: number
   belowMinMargin: boolean
 }

@@ -53,7 +53,7 @@ export class OrderMemory {
   }
 }
 
-export interface OrderNews {
+interface OrderNews {
   fresh: OrderLine[]
   /** Lines that lack their purchase from the supplier, and did not before. */
   missing: OrderLine[]

@@ -119,7 +119,7 @@ function diskOf(path: string) {
 }
 
 /** Only switches and levels, by name: a new setting travels when it is added here. */
-export function settingsAllowlist(settings: AppSettings) {
+function settingsAllowlist(settings: AppSettings) {
   const countOf = (entries: object | undefined) => {
     const values: unknown[] = Object.values(entries ?? {})
     const isOn = (value: unknown) => value === true || (isRecord(value) && value.enabled === true)
@@ -149,7 +149,7 @@ export function settingsAllowlist(settings: AppSettings) {
   }
 }
 
-export function summarizeStores(stores: EnvironmentSources['stores']) {
+function summarizeStores(stores: EnvironmentSources['stores']) {
   const byMarketplace = new Map<string, { count: number; states: Map<string, number> }>()
   for (const { marketplace, state = 'unknown' } of stores) {
     const group = byMarketplace.get(marketplace) ?? { count: 0, states: new Map<string, number>() }

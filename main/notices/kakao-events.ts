@@ -25,7 +25,7 @@ const isImportant: Record<Exclude<KakaoEventName, 'inquiries'>, boolean> = {
 const isEventName = (name: unknown): name is KakaoEventName =>
   typeof name === 'string' && (name === 'inquiries' || Object.hasOwn(isImportant, name))
 
-export const kakaoAllows = (level: NotifyLevel, event: Exclude<KakaoEventName, 'inquiries'>): boolean =>
+const kakaoAllows = (level: NotifyLevel, event: Exclude<KakaoEventName, 'inquiries'>): boolean =>
   level === 'all' || (level === 'important' && isImportant[event])
 
 /** Whether the seller's settings let this event go to the phone. */

@@ -14,7 +14,7 @@ export interface PopupNotice
   order?: string
 }
 
-export interface Popup extends Pick<PopupNotice, 'title' | 'body' | 'page'> {
+interface Popup extends Pick<PopupNotice, 'title' | 'body' | 'page'> {
   /** The keys of the orders that it is about. */
   orders: string[]
 }

@@ -53,7 +53,7 @@ interface Seen {
 }
 
 /** Called after each collection. `previous` is missing for the first one. */
-export type CollectedListener = (previous: OrdersSnapshot | undefined, snapshot: OrdersSnapshot) => void
+type CollectedListener = (previous: OrdersSnapshot | undefined, snapshot: OrdersSnapshot) => void
 
 /**
  * Collects the orders of all stores, one store after another: every hour on the computer that does the automatic work,

@@ -22,7 +22,7 @@ import { OwnerclanTokens, type TokenStorage } from './tokens'
 const ITEM_LIFE_MS = 6 * HOUR
 const ITEM_ATTEMPTS = 3
 
-export const OC_ACCESS_DENIED_MESSAGE =
+const OC_ACCESS_DENIED_MESSAGE =
   '오너클랜 상품 조회 권한이 아직 없습니다 — 코벨라가 권한을 자동으로 등록하고 있으니 잠시 후 다시 시도해 주세요.'
 const BAD_ANSWER = '오너클랜 응답 형식 오류'
 const BAD_COSTS = '오너클랜 원가 응답이 올바르지 않습니다.'

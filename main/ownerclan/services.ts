@@ -73,7 +73,7 @@ export interface SupplierMarks {
 }
 
 /** Cancels purchases. Each call needs the token of the account that bought them. */
-export interface PurchaseCancelling {
+interface PurchaseCancelling {
   getToken(userName: string, password: string): Promise<string>
   /** Null when the supplier does not know the purchase. */
   getOrderState(token: string, purchaseId: string): Promise<OwnerclanPurchaseState | null>

@@ -17,7 +17,7 @@ import { blankPage, ServicePage } from './service-page'
 import { DesktopPrograms } from './programs/programs'
 
 /** What these services need of the browser. */
-export interface DesktopBrowser {
+interface DesktopBrowser {
   readonly process: BrowserProcess
   /** Empty until the version is known. */
   version(): string

@@ -67,7 +67,7 @@ ${of('claude-desktop')}
 등록한 뒤에는 kovela 도구로 "코벨라 현황"을 한 번 조회해서 잘 되는지 확인해 줘. 토큰은 비밀번호와 같으니 다른 곳에 알리지 마.`
 }
 
-export interface ClientGuide {
+interface ClientGuide {
   label: string
   /** Where the copied text goes. */
   hint: string

@@ -48,7 +48,7 @@ export function newSteps(keep: (shown: string[]) => void) {
   }
 }
 
-export interface SetupActions {
+interface SetupActions {
   go: (view: StoreSetupView, step: SetupStepId) => void
   copyOwnerclan: (view: StoreSetupView, sourceStoreId: string) => void
   isCopying: (storeId: string) => boolean

@@ -88,7 +88,7 @@ export const stateTexts: Readonly<Record<StoreCollectionState, string>> = {
 }
 
 /** Why a store's last collection failed. */
-export function storeErrorText(
+function storeErrorText(
   { title, state, message, retryAt, ownerclan }: StoreCollection,
   running: boolean,
   now = Date.now(),

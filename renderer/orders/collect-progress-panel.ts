@@ -24,7 +24,7 @@ interface Collection {
   progress?: CollectProgress
 }
 
-export interface CollectProgressPanel {
+interface CollectProgressPanel {
   element: HTMLElement
   update: (snapshot: Collection | undefined) => void
 }

@@ -5,7 +5,7 @@ import { figure } from '../ui/formats'
 import { rowWindow } from '../ui/lists/row-window'
 import { SETTLE_MS } from '../ui/settle'
 
-export interface ReviewColumn<Item> {
+interface ReviewColumn<Item> {
   title: string
   value: (item: Item) => string
   /** Digits, at the right edge. */
@@ -14,7 +14,7 @@ export interface ReviewColumn<Item> {
   width?: string
 }
 
-export interface CandidateReview<Item> {
+interface CandidateReview<Item> {
   title: string
   /** The store and what was asked for. */
   meta: string

@@ -1,6 +1,6 @@
 import { element } from '../ui/elements'
 
-export type Tone = 'muted' | 'error' | 'warning' | 'done'
+type Tone = 'muted' | 'error' | 'warning' | 'done'
 
 export const line = (text: string, tone: Tone = 'muted'): HTMLParagraphElement => element('p', text, tone)
 

@@ -2,7 +2,7 @@ import { element } from '../ui/elements'
 import { field } from '../ui/fields'
 import { workingView } from './run-output'
 
-export interface WorkCard {
+interface WorkCard {
   card: HTMLElement
   heading: HTMLElement
   /** The controls that start the work. */

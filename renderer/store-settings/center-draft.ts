@@ -4,7 +4,7 @@ import { countDraftChanges, type DraftField, keepEdited } from '../ui/drafts'
 import { button, element } from '../ui/elements'
 
 /** What a store's settings save of the choices that the marketplace's own center offers. */
-export interface CenterDraft {
+interface CenterDraft {
   /** How many choices differ from what is saved. */
   changes: () => number
   /** Why the choices can't be saved. Asked only while there are changes. */

@@ -23,7 +23,7 @@ import { storeState } from './store-state'
 import { tossTemplates } from './toss-templates'
 
 /** What the settings of one store report to the page. */
-export interface StoreSettingsPage {
+interface StoreSettingsPage {
   isCurrent: () => boolean
   /** Whether the store's orders are to be placed automatically. */
   isAutoOrdered: boolean

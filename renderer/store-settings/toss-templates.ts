@@ -24,7 +24,7 @@ import { deliveryTemplateForm, RETURN_FEES, returnTemplateForm } from './toss-te
 
 type Templates = SectionState<TossTemplatesView, TossTemplatesSetting>
 
-export interface TossSectionParts extends CenterSectionParts {
+interface TossSectionParts extends CenterSectionParts {
   /** What the store charges for islands, proposed for new templates. */
   islandFee?: number
 }

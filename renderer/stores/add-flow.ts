@@ -7,7 +7,7 @@ import type { AddMarket, ShopAccount } from './add-markets'
 import { type ShopRow, ShopTable } from './shop-table'
 
 /** The page that a flow runs in. */
-export interface AddPage {
+interface AddPage {
   /** False once the seller has left the flow. */
   isActive: () => boolean
   /** While busy, the seller can't choose another store. */

@@ -25,7 +25,7 @@ export interface ShopAccount {
   loggedOut?: string
 }
 
-export interface AddedLogin {
+interface AddedLogin {
   slotKey: string
   alreadyLoggedIn: boolean
   /** Missing for marketplaces whose accounts are listed again after a login. */

@@ -4,7 +4,7 @@ import type { ErrorReportRecord } from '../../shared/notices/error-report'
 const KEY = 'kovela.errorReports.seen'
 
 /** The time of the newest answer of the maker that the seller has read, by report. */
-export type SeenAnswers = Readonly<Record<string, number>>
+type SeenAnswers = Readonly<Record<string, number>>
 
 export function readSeen(): SeenAnswers {
   try {

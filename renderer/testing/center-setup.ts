@@ -20,7 +20,7 @@ export const someAddressBook = (): NaverAddressBookView => ({
 
 const officeAddress = { address: '누리광역시 라온구 별하로 140', isDefault: true }
 
-export const someSellerOffice = (): St11AddressBookView => ({
+const someSellerOffice = (): St11AddressBookView => ({
   outbound: [{ seq: 11, name: '본사 창고', ...officeAddress }],
   inbound: [{ seq: 12, name: '반품 창고', ...officeAddress }],
   sendCloseTemplates: [{ prdInfoTmpltNo: 7001, prdInfoTmpltNm: '기본 발송', sendCompletionTerm: 3 }],
@@ -34,7 +34,7 @@ export const someSellerOffice = (): St11AddressBookView => ({
   fees: { returnFee: 3000, exchangeFee: 6000 },
 })
 
-export const someTossTemplates = (): TossTemplatesView => ({
+const someTossTemplates = (): TossTemplatesView => ({
   delivery: [
     {
       id: 31,

@@ -14,7 +14,7 @@ const documents = {
 
 export type GuideDoc = keyof typeof documents
 
-export const guideUrl = (doc: GuideDoc): string => `${GUIDE_BASE}/${doc}`
+const guideUrl = (doc: GuideDoc): string => `${GUIDE_BASE}/${doc}`
 
 /** Opens in the seller's own browser. */
 function outsideLink(doc: GuideDoc) {

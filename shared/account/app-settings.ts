@@ -72,7 +72,7 @@ export function applyAppSettingsPatch(current: AppSettings, patch: unknown): App
   return next
 }
 
-export const isNotifyLevel = (value: unknown): value is NotifyLevel =>
+const isNotifyLevel = (value: unknown): value is NotifyLevel =>
   value === 'all' || value === 'important' || value === 'off'
 
 function take(settings: AppSettings, key: keyof AppSettings, value: unknown, now = Date.now()) {

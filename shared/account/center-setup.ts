@@ -30,7 +30,7 @@ export function normalizeNaverAddressesSetting(value: unknown): NaverAddressesSe
   })
 }
 
-export function normalizeSt11DeliverySetting(value: unknown): St11DeliverySetting | undefined {
+function normalizeSt11DeliverySetting(value: unknown): St11DeliverySetting | undefined {
   if (!isRecord(value)) return undefined
   const { sendAddressSeq, returnAddressSeq, sendCloseTemplateNo, returnFee, exchangeFee } = value
   const valid =

@@ -28,7 +28,7 @@ export interface SettingPlace {
   storeId?: string
 }
 
-export interface MergedChanges {
+interface MergedChanges {
   settings: SharedSettings
   /** What the backend must be told, as a change of its settings; undefined when it knows all of it. */
   unsent: (UnsentChanges & { base: SharedSettingsPatch }) | undefined

@@ -19,7 +19,7 @@ const LONGEST_WAIT = 13 * DAY
 /** What is left of the payment at SmartStore is not known before the order is settled. */
 const NAVER_FEE_RATE = 0.048
 
-export interface AutoOrderEligibilityContext {
+interface AutoOrderEligibilityContext {
   /** What the seller has set for the store. */
   local: AutoOrderSetting | undefined
   store: Store | undefined

@@ -44,7 +44,7 @@ export const contract = {
   agent,
 } satisfies Record<string, Record<string, Call | PageEvent>>
 
-export type Contract = typeof contract
+type Contract = typeof contract
 
 type Answer<Work> = Work extends (...args: infer Args) => infer Data
   ? (...args: Args) => Promise<IpcResult<Data>>
@@ -66,7 +66,7 @@ export type KovelaBridge = { readonly platform: string } & {
   }
 }
 
-export interface RequestChannel {
+interface RequestChannel {
   channel: string
   /** The namespace and the method, as the page calls it. */
   space: string

@@ -22,7 +22,7 @@ const switches = {
     entryOf(settings.autoFillStores, storeId)?.enabled === true,
 }
 
-export type AutomationSummary = Record<keyof typeof switches, AutomationState>
+type AutomationSummary = Record<keyof typeof switches, AutomationState>
 
 export function automationStatus(stores: readonly StoreListRow[], settings: AppSettings): AutomationSummary {
   const ours = stores.filter(

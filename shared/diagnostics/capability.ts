@@ -66,7 +66,7 @@ export interface CapabilityEndpoint {
 }
 
 /** A text in the service's own scripts. As long as it is there, the part that we rely on has not changed. */
-export interface CapabilityMarker {
+interface CapabilityMarker {
   name: string
   marker: string
   /** At least one of them must contain the marker. */

@@ -33,7 +33,7 @@ export const DIAGNOSTIC_GROUPS: readonly string[] = [...Object.keys(manifests), 
   areaLabel,
 )
 
-export interface PauseCopy {
+interface PauseCopy {
   /** The service that changed. */
   source: string
   reason: string

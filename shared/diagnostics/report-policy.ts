@@ -2,12 +2,12 @@ import { DAY, HOUR, MINUTE } from '../base/time'
 import type { FailureClass } from '../base/failure-class'
 
 /** After waking, the computer needs this long to restore its connections. */
-export const RESUME_GRACE_MS = 2 * MINUTE
+const RESUME_GRACE_MS = 2 * MINUTE
 
 /** If another operation succeeded within this time before a failure, our own connection was working. */
 export const WITNESS_WINDOW_MS = 10 * MINUTE
 
-export interface Connectivity {
+interface Connectivity {
   online: boolean
   /** When the computer last woke or was unlocked. */
   resumedAt?: number

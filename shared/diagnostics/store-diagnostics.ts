@@ -23,7 +23,7 @@ export interface StoreDiagnosticRow {
   description: string
 }
 
-export interface StoreDiagnostics {
+interface StoreDiagnostics {
   rows: StoreDiagnosticRow[]
   problems: StoreProblems
   problemCount: number

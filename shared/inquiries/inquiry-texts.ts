@@ -2,7 +2,7 @@ import { DAY, HOUR, MINUTE } from '../base/time'
 import type { Inquiry } from './inquiry-record'
 
 /** How long a question has waited: "1일 3시간". */
-export function inquiryWaitingLabel(waitingMs: number): string {
+function inquiryWaitingLabel(waitingMs: number): string {
   const hours = Math.floor(waitingMs / HOUR)
   if (waitingMs >= DAY) return `${Math.floor(hours / 24)}일 ${hours % 24}시간`
   return waitingMs >= HOUR ? `${hours}시간` : `${Math.max(0, Math.floor(waitingMs / MINUTE))}분`

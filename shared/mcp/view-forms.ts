@@ -34,7 +34,7 @@ export function maskName(name: string): string {
 export const maskInquiryWriter = (writer: string | undefined): string =>
   writer ? `${writer.trim().slice(0, 2)}***` : ''
 
-export interface CollectionBasis {
+interface CollectionBasis {
   /** When the last whole collection ended. */
   collectedAt: string | null
   ageMinutes: number | null
@@ -61,7 +61,7 @@ export function getBasis({ running, collectedAt, nextRunAt }: Collected, now: nu
   }
 }
 
-export interface PagedList<Item> {
+interface PagedList<Item> {
   total: number
   limit: number
   offset: number

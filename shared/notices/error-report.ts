@@ -12,14 +12,7 @@ export const errorReportAreaLabels: Record<ErrorReportArea, string> = {
   other: '기타',
 }
 
-export const errorReportStatuses = [
-  'received',
-  'reviewing',
-  'need-info',
-  'answered',
-  'fixing',
-  'deployed',
-] as const
+const errorReportStatuses = ['received', 'reviewing', 'need-info', 'answered', 'fixing', 'deployed'] as const
 export type ErrorReportStatus = (typeof errorReportStatuses)[number]
 
 export const errorReportStatusLabels: Record<ErrorReportStatus, string> = {

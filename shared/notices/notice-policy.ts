@@ -3,7 +3,7 @@ import type { AppSettings, NotifyLevel } from '../account/settings-record'
 import type { LocalNotice } from './notice-record'
 
 /** Whether a notice is shown in the notification centre, and as a popup on the desktop. */
-export interface NoticePolicy {
+interface NoticePolicy {
   inbox: boolean
   popup: boolean
 }

@@ -1,4 +1,4 @@
-export interface CenterCourier {
+interface CenterCourier {
   /** The seller center's code, which the whole application uses for the courier. */
   code: string
   /** As the center shows it. */

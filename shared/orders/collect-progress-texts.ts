@@ -8,7 +8,7 @@ export const DONE_VISIBLE_MS = 8 * SECOND
 /** What is collected, as the texts name it. */
 type Kind = '주문' | '문의'
 
-export interface ProgressTotals extends Record<CollectStoreRow['state'], number> {
+interface ProgressTotals extends Record<CollectStoreRow['state'], number> {
   total: number
   finished: number
   /** The number of orders or inquiries that were read. */
@@ -17,7 +17,7 @@ export interface ProgressTotals extends Record<CollectStoreRow['state'], number>
 
 const grouped = (count: number) => count.toLocaleString('ko-KR')
 
-export function progressTotals({ stores }: CollectProgress): ProgressTotals {
+function progressTotals({ stores }: CollectProgress): ProgressTotals {
   const totals = { done: 0, error: 0, skipped: 0, collecting: 0, queued: 0, count: 0 }
   for (const { state, count = 0 } of stores) {
     totals[state] += 1

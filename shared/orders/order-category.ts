@@ -6,7 +6,7 @@ export type ClassifiedFrom = Pick<OrderLine, 'productOrderStatus' | 'claimStatus
   ownerclan?: Pick<OwnerclanInfo, 'state' | 'trackingNumber'>
 }
 
-export interface OrderClass {
+interface OrderClass {
   category: OrderCategory
   section: OrderSection
 }

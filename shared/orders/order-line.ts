@@ -33,7 +33,7 @@ export interface OrderPart {
 }
 
 /** Fields that the supplier matching, the seller and the automations add after the line was read. */
-export interface OrderLineOverlays {
+interface OrderLineOverlays {
   ownerclan?: OwnerclanInfo
   /** Only on a line without a valid supplier purchase. */
   expectedCost?: number

@@ -1,7 +1,7 @@
 import { type OrderGroup, groupOrders, matchesFilter } from './order-view'
 import type { OrdersSnapshot } from './snapshot'
 
-export interface StatusFilter {
+interface StatusFilter {
   id: StatusFilterId
   label: string
   /** Draws a divider before this counter. */

@@ -91,7 +91,7 @@ function midnight(time: number, daysLater = 0): number {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysLater).getTime()
 }
 
-export interface DueLabel {
+interface DueLabel {
   label: string
   tone: 'danger' | 'warning' | ''
 }
@@ -104,7 +104,7 @@ export function dueDay(dueAt: number, now: number): DueLabel {
   return { label: `D-${days}`, tone: days === 1 ? 'warning' : '' }
 }
 
-export const tomorrowEnd = (now: number): number => midnight(now, 2) - 1
+const tomorrowEnd = (now: number): number => midnight(now, 2) - 1
 
 /** Whether an open line still has no supplier order. */
 export const isOcMissing = (line: OrderLine): boolean =>
@@ -195,7 +195,7 @@ export function sortGroups<Group extends OrderGroup>(
   })
 }
 
-export interface TodaySummary {
+interface TodaySummary {
   count: number
   amount: number
   margin: number

@@ -2,7 +2,7 @@ import { isUnclearMatch } from './next-actions'
 import type { OrderLine } from './order-line'
 
 /** What the supplier has sent for a line. */
-export interface SupplierParcel {
+interface SupplierParcel {
   courier: string
   number: string
   /** Nobody has made sure yet that the purchase belongs to this order, so the parcel may be that of another one. */

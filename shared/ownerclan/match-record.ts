@@ -1,7 +1,7 @@
 export type OwnerclanMatchState =
   'ordered' | 'review' | 'suspect' | 'cancelled' | 'not-ordered' | 'unknown' | 'error'
 
-export type OwnerclanMatchMethod = 'sellerNote' | 'note' | 'heuristic' | 'recipient' | 'duplicate_suspect'
+type OwnerclanMatchMethod = 'sellerNote' | 'note' | 'heuristic' | 'recipient' | 'duplicate_suspect'
 
 /** A supplier purchase that belongs to a line. */
 export interface OwnerclanLink {

@@ -27,7 +27,7 @@ export type OwnerclanErrorCode =
   | 'AUTO_MARGIN_LOW'
 
 /** The supplier has no option that fits what the buyer ordered. */
-export interface MissingOption {
+interface MissingOption {
   itemKey: string
   attributes: OwnerclanOptionAttribute[]
 }
@@ -69,7 +69,7 @@ export type OwnerclanErrorCategory =
   | 'network'
   | 'unknown'
 
-export interface ClassifiedOrderError {
+interface ClassifiedOrderError {
   category: OwnerclanErrorCategory
   /** For the seller. */
   message: string

@@ -7,7 +7,7 @@ import type { OwnerclanItemOption, OwnerclanOptionAttribute } from './purchase-r
 type Options = readonly OwnerclanItemOption[] | null | undefined
 
 /** The parts of an option as a marketplace writes it: `색상: 빨강 / 크기: L`. */
-export function parseMarketOption(text: string): OwnerclanOptionAttribute[] {
+function parseMarketOption(text: string): OwnerclanOptionAttribute[] {
   if (text.trim() === '') return []
   return text.split(/\s\/(?=\s)/).map((part) => {
     const colon = part.indexOf(':')

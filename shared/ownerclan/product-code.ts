@@ -1,4 +1,4 @@
-export type ProductCodeClass = 'lumaro' | 'ownerclan' | 'unknown'
+type ProductCodeClass = 'lumaro' | 'ownerclan' | 'unknown'
 
 const LUMARO_PREFIX = 'QV_'
 const OWNERCLAN_CODE = /^W[0-9A-Z]{6}$/

@@ -101,7 +101,7 @@ function chargedFor({ transactions }: OwnerclanOrder): number | undefined {
   return Number.isFinite(sum) ? Math.abs(sum) : undefined
 }
 
-export type Receiver = Pick<OrderLine, 'receiverName' | 'receiverTelNo1'>
+type Receiver = Pick<OrderLine, 'receiverName' | 'receiverTelNo1'>
 
 /** Equal for the same person. Undefined when the marketplace hides or lacks the name or the number. */
 function receiverKey(name: string | null | undefined, phone: string | null | undefined): string | undefined {

@@ -19,7 +19,7 @@ export interface MarginEstimate {
   marginRate: number
 }
 
-export function estimateFee(market: MarketplaceType, salePrice: number): number {
+function estimateFee(market: MarketplaceType, salePrice: number): number {
   if (market === 'toss') {
     const { saleRate, paymentRate, vat } = PRICE_FEE_ESTIMATES.toss
     return Math.round(((salePrice * (saleRate + paymentRate)) / 100) * (1 + vat / 100))

@@ -21,7 +21,7 @@ export interface OcSyncSnapshot {
   shippingFee?: number
 }
 
-export interface UnmatchedOption {
+interface UnmatchedOption {
   attributes: { name: string; value: string }[]
   reason?: string
 }

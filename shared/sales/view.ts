@@ -21,7 +21,7 @@ export type StoreSalesResult = SalesStore & (({ ok: true } & SalesReading) | { o
 type Totals = { [Figure in keyof SalesFigures]: number | null } & { storeCount: number; complete: boolean }
 
 /** The sales of several stores, with notes on how to read them. */
-export interface SalesView {
+interface SalesView {
   requested: SalesPeriod
   queriedAt: string
   totals: Totals

@@ -40,7 +40,7 @@ export const productOrderNoOf = ({ ORD_NO, ORD_PRD_SEQ }: SellerOfficeRow): stri
   `${textOf(ORD_NO)}-${textOf(ORD_PRD_SEQ)}`
 
 /** `색상:빨강,사이즈:L-2개` is the option `색상:빨강,사이즈:L` and how many of it were bought. */
-export const cleanSt11Option = (value: unknown): string | undefined =>
+const cleanSt11Option = (value: unknown): string | undefined =>
   textOf(value)
     .replace(/-\d+개$/, '')
     .trim() || undefined

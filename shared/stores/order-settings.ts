@@ -15,7 +15,7 @@ export interface CommonValue<Value> {
   mixed: boolean
 }
 
-export interface OrderSettingsView {
+interface OrderSettingsView {
   /** Our stores on marketplaces whose orders we process. */
   supported: StoreSettingsView[]
   autoOrder: CommonValue<boolean>

@@ -72,7 +72,7 @@ const clamp = (least: number, most: number, standard: number) => (value: unknown
     : standard
 
 export const clampMargin = clamp(0, 100, 10)
-export const clampRotateInterval = clamp(1, 30, 7)
+const clampRotateInterval = clamp(1, 30, 7)
 export const clampRotateCount = clamp(1, 500, 100)
 export const clampFillCount = clamp(1, 5000, 1000)
 

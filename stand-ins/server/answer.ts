@@ -37,7 +37,7 @@ export class Refusal extends Error {
   }
 }
 
-export interface CookieOptions {
+interface CookieOptions {
   /** A parent domain, for a cookie that is sent to all its hosts; by default only this host gets it. */
   domain?: string
   path?: string

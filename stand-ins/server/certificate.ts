@@ -2,7 +2,7 @@ import { DAY } from '../../shared/base/time'
 import { X509Certificate, createHash } from 'node:crypto'
 import { generate } from 'selfsigned'
 
-export interface Certificate {
+interface Certificate {
   key: string
   /** Self-signed: a client that trusts only this certificate can reach the stand-ins and nothing else. */
   certificate: string

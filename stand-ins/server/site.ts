@@ -26,7 +26,7 @@ export interface SiteEvent {
 
 type Handler<Session, Body> = (call: Call<Session, Body>) => Answer | Promise<Answer>
 
-export interface Handled {
+interface Handled {
   call: LoggedCall
   answer: Answer
   delayMs: number

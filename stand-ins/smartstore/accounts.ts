@@ -69,7 +69,7 @@ export function seededAccounts(more: readonly string[] = []): Account[] {
 /** The text in the captcha's picture. */
 export const CAPTCHA = '7K2P9'
 
-export type Admission = 'in' | 'two-factor' | 'captcha' | 'refused'
+type Admission = 'in' | 'two-factor' | 'captcha' | 'refused'
 
 export function admit(account: Account | undefined, password: string, captcha: string): Admission {
   if (account?.password !== password || account.mode === 'wrong-password') return 'refused'

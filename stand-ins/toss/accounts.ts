@@ -4,7 +4,7 @@ import { type TossLogin, hanaToss, otherTossShop, saeromToss, tossStore, tossSto
 export type LoginMode = 'ok' | 'identity-check' | 'wrong-password'
 
 /** A shop as the account check lists it. */
-export interface TossShop {
+interface TossShop {
   merchantId: number
   merchantName?: string
 }

@@ -8,7 +8,7 @@ import { follow, type Received } from './redirects'
 
 const LIMIT_MS = 30_000
 
-export interface SessionDeps {
+interface SessionDeps {
   clock: Clock
   network: Pick<Network, 'send'>
   userAgent: () => string

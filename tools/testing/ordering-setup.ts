@@ -19,7 +19,7 @@ import type { StockObservation } from '../../main/ownerclan/stock-reporter'
 
 export const CREATE = 'POST /v1/graphql CreateOrder'
 export const TOWEL = { sellerProductCode: 'W0A1B2E', option: '' }
-export const CHAIR = { sellerProductCode: 'W0A1B2C', option: '색상: 샌드' }
+const CHAIR = { sellerProductCode: 'W0A1B2C', option: '색상: 샌드' }
 
 /** The supplier and shops that buy there, for the tests of a file. */
 export function orderingSetup() {

@@ -18,7 +18,7 @@ export const someTossStore: StoreSettingsView = {
   credentials: {},
 }
 
-export const PICTURES = 'https://image.ownerclan.example'
+const PICTURES = 'https://image.ownerclan.example'
 
 /** `count` products of the pool with the codes W000001 and so on. */
 export const tossPoolOf = (count: number, more: Partial<PreparedProduct> = {}): PreparedProduct[] =>
@@ -29,7 +29,7 @@ export const tossPoolOf = (count: number, more: Partial<PreparedProduct> = {}): 
   })
 
 /** The backend as far as a registration asks it. Tests set what it has and what its language model says. */
-export class FakePool {
+class FakePool {
   products: PreparedProduct[] = []
   /** Gets the question. */
   answer: (question: string) => unknown = () => ({ categoryId: 'NONE' })

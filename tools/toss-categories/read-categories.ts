@@ -4,7 +4,7 @@ import { categoryRules } from '../../shared/toss/registration/category'
 import type { CategoryTables, TossLeaf } from '../../shared/toss/registration/category-tables'
 
 /** A category of another marketplace. */
-export interface SourceCategory {
+interface SourceCategory {
   id: string
   /** From the top down, joined by ">". */
   path: string

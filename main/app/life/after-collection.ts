@@ -2,7 +2,7 @@ import { messageOf } from '../../base/errors'
 import { logRecurring } from './recurring-work'
 
 /** Works off the orders that a collection has found. It guards itself against a second run. */
-export interface OrderAutomation {
+interface OrderAutomation {
   run(): Promise<void>
   /** What the log says when a run fails. */
   failure: { operation: string; code: string; message: string }

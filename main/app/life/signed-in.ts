@@ -8,7 +8,7 @@ import type { MarketGovernor } from '../../market/traffic/market-governor'
  * What a room does while somebody is signed in. It joins with `life.add` and leaves out the methods it does not need.
  * None of them may wait for the backend; failures are the room's own to log.
  */
-export interface SignedInMember {
+interface SignedInMember {
   /** After a sign-in, and again when a session was renewed: what runs already goes on. */
   start?(userId: string | undefined): void
   stop?(): void

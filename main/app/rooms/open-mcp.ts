@@ -23,8 +23,6 @@ import type { Support } from './open-support'
 import type { Updates } from './open-updates'
 import type { RoomHandlers } from '../room-handlers'
 
-export type Mcp = ReturnType<typeof openMcp>
-
 interface McpOptions {
   markets: Markets
   orders: Orders

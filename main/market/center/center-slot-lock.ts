@@ -14,7 +14,7 @@ export class CenterLockError extends CodedError {
 export const hadNoTurn = (error: unknown): boolean =>
   error instanceof CenterLockError || error instanceof MarketLaneTimeoutError
 
-export const CENTER_LOCK_MESSAGE = '주문 수집 중입니다. 잠시 후 다시 시도하세요.'
+const CENTER_LOCK_MESSAGE = '주문 수집 중입니다. 잠시 후 다시 시도하세요.'
 
 const WAIT_LIMIT_MS = 3 * MINUTE
 

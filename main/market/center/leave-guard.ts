@@ -1,7 +1,7 @@
 import type { Dialogs, WebWindow } from '../../../platform/shell'
 
 /** Nobody sees the question in a hidden window, and its work would hang, so it always leaves. */
-export const shouldLeave = async (visible: boolean, ask: () => Promise<'leave' | 'stay'>): Promise<boolean> =>
+const shouldLeave = async (visible: boolean, ask: () => Promise<'leave' | 'stay'>): Promise<boolean> =>
   !visible || (await ask()) === 'leave'
 
 /**

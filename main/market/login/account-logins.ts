@@ -18,7 +18,7 @@ import type { SavedLogins } from './credentials/credential-slots'
 import { governPopups, isHttps } from './popups'
 
 /** The accounts of a marketplace, as their logins use them. */
-export interface LoginAccounts<Slot extends NumberedSlot> {
+interface LoginAccounts<Slot extends NumberedSlot> {
   readonly slots: AccountSlots<Slot> & {
     readonly all: readonly Slot[]
     create(): Slot
@@ -64,7 +64,7 @@ interface LoginRequest extends LoginOptions {
 }
 
 /** A login that was to add an account has not finished. */
-export class AccountLoginError extends CodedError {
+class AccountLoginError extends CodedError {
   override readonly publicCode = true
 }
 

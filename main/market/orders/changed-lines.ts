@@ -17,7 +17,7 @@ export interface ChangedLines<Market extends MarketplaceType> {
 }
 
 /** A row in a list of parcels or cancellations. */
-export interface ListedChange {
+interface ListedChange {
   productOrderNo: string
   /** The line as the row shows it. Undefined when the row is about something earlier. */
   show: (line: OrderLine, store: Pick<CollectorStore, 'storeId' | 'title'>) => OrderLine | undefined

@@ -96,7 +96,7 @@ interface Heading {
   title: string
 }
 
-export type SupplierNews = { soldOut: PoolProduct } | { snapshot: SupplierSnapshot; name?: string }
+type SupplierNews = { soldOut: PoolProduct } | { snapshot: SupplierSnapshot; name?: string }
 
 /** A notice like those of the backend, for one store. */
 export function noticeForStore(

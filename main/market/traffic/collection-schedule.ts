@@ -11,7 +11,7 @@ const SHORTEST_PAUSE = 5 * MINUTE
 const EARLY_MS = SECOND
 
 /** 3, 6, 12, 24 and 48 minutes. After that the next try is at the regular time. */
-export function collectionRetryDelay(failures: number, interval: number): number {
+function collectionRetryDelay(failures: number, interval: number): number {
   return failures < 1 || failures > RETRIES ? interval : Math.min(interval, 3 * MINUTE * 2 ** (failures - 1))
 }
 
@@ -42,7 +42,7 @@ export interface CollectionOutcome {
   othersOnly?: boolean
 }
 
-export interface CollectionPlan {
+interface CollectionPlan {
   /** When the collector's timer should fire. */
   at?: number
   /** When the failed stores are retried. */

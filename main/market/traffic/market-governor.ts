@@ -24,7 +24,7 @@ interface GovernorDeps {
   log: (entry: DiagLogInput) => void
 }
 
-export interface GovernorOptions {
+interface GovernorOptions {
   /** Where pauses and logged-out accounts are saved. Set it before any work on a marketplace. */
   file?: string
   pace?: Partial<Record<MarketArea, PaceLimit>>

@@ -36,7 +36,7 @@ export const diagnosticsTools: Tool[] = [
 ]
 
 /** Looks up the guide of a code, of a topic or of both. Without either it lists them. */
-export function buildTroubleshootingView(asked: { code?: string; topic?: string }) {
+function buildTroubleshootingView(asked: { code?: string; topic?: string }) {
   const [code, topic] = [asked.code?.trim(), asked.topic?.trim()]
   if (!code && !topic) {
     return {

@@ -6,7 +6,7 @@ import { startArticles } from './help/start'
 import { supportArticles } from './help/support'
 
 /** An article as agents get it. */
-export interface HelpTopic extends Omit<Article, 'body' | 'detail'> {
+interface HelpTopic extends Omit<Article, 'body' | 'detail'> {
   body: string
   detail?: string
 }
@@ -24,7 +24,7 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
   ...(detail && { detail: detail.join('\n') }),
 }))
 
-export interface HelpHit {
+interface HelpHit {
   id: string
   title: string
   /** The place in the article that the question is about. */

@@ -63,7 +63,7 @@ const REFUSALS: Partial<Record<OwnerclanErrorCategory, OwnerclanErrorCode>> = {
 const uncertain = (cause?: unknown) =>
   new OwnerclanOrderError('OC_UNCERTAIN', OC_UNCERTAIN_MESSAGE, { cause })
 
-export interface OrderingDeps extends OrderContextDeps {
+interface OrderingDeps extends OrderContextDeps {
   /** `ownerclan-order-journal.json` in the data folder. */
   journalFile: string
   clock: Pick<Clock, 'now' | 'sleep'>

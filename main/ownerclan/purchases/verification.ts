@@ -3,7 +3,7 @@ import type { Clock } from '../../base/clock'
 import { addMissing, type KeptState, keepState } from '../../base/state-file'
 
 /** The result of the last login with a store's supplier account: either `userName` or `error` is set. */
-export interface OwnerclanVerificationRecord {
+interface OwnerclanVerificationRecord {
   at: number
   /** The user name that was accepted. */
   userName?: string

@@ -26,7 +26,7 @@ import type { KnownSales, SalesHistory } from './sales-history'
 
 const REVIEW_MS = 30 * MINUTE
 
-export interface DeletionOptions extends LastChecks {
+interface DeletionOptions extends LastChecks {
   /** The application does it by itself, which only the computer with the automatic work may. */
   automatic?: boolean
   /** Products that the marketplace still inspects are kept. */

@@ -13,7 +13,7 @@ export const REGISTRATION_HELD =
 
 type Automatic = RegistrationOptions['automatic']
 
-export interface RegistrationGuardDeps {
+interface RegistrationGuardDeps {
   lease: Pick<AutomationLeaseManager, 'standing' | 'waitForOwner' | 'automationStopMessage'>
   getSettings: () => AppSettings
   records: RegistrationRecords

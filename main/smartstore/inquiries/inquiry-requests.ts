@@ -27,7 +27,7 @@ export const productList = (query: Record<string, string>): Place => ({
   checkedAs: '/api/v3/contents/comments/pages',
 })
 export const customerList: Place = { path: '/u/customerInquiry/list', checkedAs: '/u/customerInquiry/list' }
-export const customerDetail = (id: unknown): Place => ({
+const customerDetail = (id: unknown): Place => ({
   path: `/u/customerInquiry/inquiryComment/${idIn(id)}`,
   checkedAs: '/u/customerInquiry/inquiryComment/{id}',
   ofQuestion: true,

@@ -33,7 +33,7 @@ export interface TypedLogin {
   method?: NaverLoginMethod
 }
 
-export interface LoginWindowOptions {
+interface LoginWindowOptions {
   clock: Clock
   shell: PopupShell
   accounts: Pick<NaverAccounts, 'slots' | 'checkSlot' | 'ensurePartition' | 'markLoggedIn' | 'logOut'>

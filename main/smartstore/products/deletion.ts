@@ -27,7 +27,7 @@ const soldOrders = pageScript<typeof import('../../../in-page/sold-orders')>(sol
 const PAGES_PER_SCRIPT = 100
 const MOST_PAGES = 400
 
-export const BULK_CHANGES = '/api/products/bulk-update'
+const BULK_CHANGES = '/api/products/bulk-update'
 
 /** Deletes products in the SmartStore center. */
 export function smartstoreDeletion(
@@ -130,7 +130,7 @@ export function deletePort(
 }
 
 /** What has become of the store's last change to many products at once. Undefined before the first one. */
-export async function bulkProgress(page: Pick<CenterPage, 'centerCall'>): Promise<DeletionJob | undefined> {
+async function bulkProgress(page: Pick<CenterPage, 'centerCall'>): Promise<DeletionJob | undefined> {
   const answer = await page.centerCall(products.call('readBulkProgress'), { limitMs: 30 * SECOND })
   return answer === undefined || answer === null ? undefined : jobIn(answer)
 }
@@ -147,7 +147,7 @@ function numbersIn(key: string): string[] {
 
 const short = (text: unknown) => (typeof text === 'string' ? text.slice(0, 200) : undefined)
 
-export function jobIn(answer: unknown): DeletionJob {
+function jobIn(answer: unknown): DeletionJob {
   const { completed, errorMessage, productBulkUpdateResultVO: outcome } = isRecord(answer) ? answer : {}
   if (typeof completed !== 'boolean') throw new Error('일괄 변경 진행 응답 형식 오류')
   const { successIds, resultMessage } = isRecord(outcome) ? outcome : {}
@@ -165,7 +165,7 @@ export function jobIn(answer: unknown): DeletionJob {
   return error === undefined ? job : { ...job, errorMessage: error }
 }
 
-export function visitsIn(answer: unknown): ProductVisits[] {
+function visitsIn(answer: unknown): ProductVisits[] {
   const changed = () => new Error('방문 분석 응답 형식 오류')
   const metrics: unknown = isRecord(answer) ? answer.metrics : undefined
   if (!Array.isArray(metrics)) throw changed()

@@ -15,7 +15,7 @@ import type { CenterWorkContext, WithCenterSession } from '../center/center-sess
 export const forms = pageScript<typeof import('../../../in-page/product-forms')>(text)
 
 /** What a change is for; the evidence of a refusal names it. */
-export type ProductTask = 'zero-options' | 'zero-stock' | 'sync' | 'price'
+type ProductTask = 'zero-options' | 'zero-stock' | 'sync' | 'price'
 
 /** The forms of the products of one store, in a page that works for it. */
 export class ProductForms {

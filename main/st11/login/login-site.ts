@@ -28,7 +28,7 @@ const TWO_FACTOR_PAGE = `${OFFICE}${ST11_TWO_FACTOR_PATH}`
 const ASKED_BY_PERSON = { login: true, limitMs: 5 * SECOND }
 
 /** What a login window shows, judged by its address only. */
-export function st11LoginScreen(url: string): LoginScreen {
+function st11LoginScreen(url: string): LoginScreen {
   if (url.includes(ST11_TWO_FACTOR_PATH)) return 'two-factor'
   const { protocol, hostname } = addressOf(url)
   // Identity checks are on the pages of other companies.

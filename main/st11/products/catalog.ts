@@ -26,7 +26,7 @@ export interface St11ListedProduct {
   createDt?: string
 }
 
-export interface St11ListPage {
+interface St11ListPage {
   rows: St11ListedProduct[]
   /** Another page follows. */
   more: boolean
@@ -140,7 +140,7 @@ function listedProduct(raw: unknown): St11ListedProduct {
 }
 
 const PRODUCT_ACTION = `${OFFICE}/product/SellProductAction.tmall`
-export const ST11_PRODUCT_SUMMARY_URL = `${PRODUCT_ACTION}?method=getSellProductList`
+const ST11_PRODUCT_SUMMARY_URL = `${PRODUCT_ACTION}?method=getSellProductList`
 
 /** The numbers at the head of the office's product screen. They may differ a little from the list. */
 export const countSt11Statuses = async (page: Page): Promise<ProductStatusCounts> =>

@@ -18,7 +18,7 @@ interface Change {
 }
 
 /** Whether a product, as it was read again, does not show a change yet. */
-export type StillChanged = (saved: St11ProductDetail) => boolean
+type StillChanged = (saved: St11ProductDetail) => boolean
 
 /** The products of a store, in a page that works for it. What was saved counts only when the office shows it. */
 export class ProductDetails {

@@ -68,7 +68,7 @@ async function addressOfNew(page: Page, known: ReadonlySet<string>): Promise<str
   throw new CodedError('ST11_EXCEL_STATUS', message, { cls: failed ? 'upstream' : 'drift' })
 }
 
-export interface ExcelRequest {
+interface ExcelRequest {
   requestId: string
   status: string
   downloadable: boolean

@@ -17,7 +17,7 @@ import {
   recommendedCategory,
 } from './requests'
 
-export interface St11RowContext {
+interface St11RowContext {
   store: StoreSettingsView
   /** The seller's name in the shop. */
   nickname: string
@@ -26,7 +26,7 @@ export interface St11RowContext {
   delivery: St11DeliverySetting
 }
 
-export type PreparedRow =
+type PreparedRow =
   { ok: true; name: string; cells: St11BulkCells; fix: St11BulkFix } | { ok: false; reason: string }
 
 /** Makes rows of the office's form. One object serves a whole run: it asks once about each category. */

@@ -32,7 +32,7 @@ export interface TossStore {
 }
 
 /** One of the ways to work in an account. Only one job at a time may use its page. */
-export interface AccountQueue {
+interface AccountQueue {
   readonly lock: CenterSlotLock
   readonly pages: AccountPages
 }

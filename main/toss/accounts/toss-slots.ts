@@ -4,7 +4,7 @@ import type { FileOf } from '../../base/state-file'
 import { AccountRegistry, type NumberedSlot } from '../../market/account-registry'
 
 /** A shop that a seller's account manages. */
-export interface TossMerchant {
+interface TossMerchant {
   merchantId: number
   merchantName: string
 }

@@ -9,7 +9,7 @@ import { CENTER_HOST, isCenterPage, isLoginPage, LOGIN_PAGE, TOSS_PARENT } from 
  * What a login window shows, judged by its address only. Identity checks are on the pages of other companies, and cannot
  * be told apart from a login.
  */
-export function tossLoginScreen(url: string): LoginScreen {
+function tossLoginScreen(url: string): LoginScreen {
   const { protocol, hostname } = addressOf(url)
   const isOurs = protocol === 'https:' && isWithin(hostname, TOSS_PARENT)
   return isOurs && !isLoginPage(url) ? 'app' : 'login'

@@ -202,10 +202,7 @@ export class TossProductEdits implements ProductEdits {
 }
 
 /** Hiding a product hides its items, and leaves its own mark as it was. */
-export const isOffSale = ({
-  productInfo,
-  items,
-}: Pick<TossProductDetail, 'productInfo' | 'items'>): boolean =>
+const isOffSale = ({ productInfo, items }: Pick<TossProductDetail, 'productInfo' | 'items'>): boolean =>
   productInfo.isHide === true || (items.length > 0 && items.every(({ isHide }) => isHide === true))
 
 /** Toss refuses every change of some products, or breaks down over them, but lets their items be hidden. */

@@ -26,14 +26,14 @@ const CODES_AT_ONCE = 50
 const IDS_AT_ONCE = 100
 
 /** The states by which the center's product list can be filtered. A product with options counts in each of theirs. */
-export type TossItemStatus =
+type TossItemStatus =
   'SELLING' | 'SOLD_OUT' | 'WAITING_FOR_SALE' | 'INSPECTING' | 'REJECTED' | 'PENALTY' | 'REVISION_REQUIRED'
 
 /** Toss has deleted the product. Its row stays in the list for two or three minutes more. */
-export const isGoneProduct = (error: unknown): boolean =>
+const isGoneProduct = (error: unknown): boolean =>
   error instanceof TossRequestError && error.reason.includes(GONE)
 
-export interface TossProductListPage {
+interface TossProductListPage {
   items: TossListedProduct[]
   /** Undefined on the last page. */
   nextCursor?: string
@@ -204,7 +204,7 @@ export async function deleteProducts(page: Page, ids: readonly string[]) {
 }
 
 /** `leaving`: it is deleted, but its row stands in the list for some minutes more. `kept`: it still exists. */
-export type DeletedState = 'gone' | 'leaving' | 'kept'
+type DeletedState = 'gone' | 'leaving' | 'kept'
 
 /** Deletes a product and looks what has become of it. */
 export async function deleteAndConfirm(page: Page, id: string): Promise<DeletedState> {

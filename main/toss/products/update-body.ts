@@ -4,7 +4,7 @@ import { CodedError } from '../../base/errors'
 import { SaveRefusedError } from '../../market/products/product-edits'
 
 /** Toss refuses every change of a product that has more. */
-export const MAX_TOSS_THUMBNAILS = 10
+const MAX_TOSS_THUMBNAILS = 10
 
 const TOSS_NO_THUMBNAIL_MESSAGE =
   '토스 상품에 판매자 대표 이미지가 없어 수정할 수 없습니다. 토스쇼핑 파트너스에서 대표 이미지를 다시 넣거나 상품을 삭제한 뒤 다시 등록하세요'
@@ -15,7 +15,7 @@ interface UpdateThumbnail {
   productThumbnailUrl: string
 }
 
-export type UpdateItem = Omit<TossCreateItem, 'searchOptions' | 'itemThumbnails' | 'giftItemIds'> & {
+type UpdateItem = Omit<TossCreateItem, 'searchOptions' | 'itemThumbnails' | 'giftItemIds'> & {
   /** Without it Toss creates the item. Items that are left out are deleted. */
   productItemId?: number
   isHide?: boolean

@@ -14,7 +14,7 @@ export const RETURN_TEMPLATES = `${INTERNAL}/exchange-refund-templates`
 export const RETURN_LOCATIONS = '/v2/shopping-internal/merchants/group-delivery/exchange-refund-location'
 const LOCATIONS_AT_ONCE = '20'
 
-export interface ReturnLocation {
+interface ReturnLocation {
   id: number
   /** Empty for places that were never filled in. */
   address: string

@@ -5,7 +5,7 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 
-export interface VirtualDisplay {
+interface VirtualDisplay {
   /** What programs need to know to show their windows there. */
   environment: { DISPLAY: string; XAUTHORITY: string }
   end(): void

@@ -1,7 +1,7 @@
 import type { CDPSession, Page, Protocol } from 'puppeteer-core'
 import type { BrowserProcess } from '../parts'
 
-export interface PageRequest {
+interface PageRequest {
   url: string
   method: string
   headers: Record<string, string>

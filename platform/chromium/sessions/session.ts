@@ -15,7 +15,7 @@ const POLL_MS = 2_000
 /** Some pages move the expiry of a cookie every few seconds. That is saved so often. */
 const MOVED_SAVE_MS = 600_000
 
-export interface SessionParts {
+interface SessionParts {
   dataFolder: string
   browser: BrowserProcess
   keyStore: KeyStore

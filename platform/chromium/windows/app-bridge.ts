@@ -3,7 +3,7 @@ import type { CDPSession } from 'puppeteer-core'
 import { appPageScript } from './app-page-script'
 import { PageReceiver } from './page-receiver'
 
-export interface AppBridgeParts {
+interface AppBridgeParts {
   session: CDPSession
   /** Returns the id of the window's top frame. */
   mainFrame: () => string

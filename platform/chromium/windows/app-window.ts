@@ -8,7 +8,7 @@ import { ChromiumPage, type OpenedPage } from './page'
 import { pageGone } from './page-error'
 import { ChromiumWindow } from './window'
 
-export interface AppWindowParts {
+interface AppWindowParts {
   browser: ChromiumProcess
   /** Returns the path of an empty page. */
   blankPage(): string

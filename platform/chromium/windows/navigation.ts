@@ -65,7 +65,7 @@ export class PageNavigation {
 
 type Stage = 'committed' | 'parsed' | 'finished'
 
-export class LoadWait {
+class LoadWait {
   readonly #reached: Record<Stage, Set<string>> = {
     committed: new Set(),
     parsed: new Set(),

@@ -16,7 +16,7 @@ export interface PageTarget {
   onEnd(listener: () => void): Unsubscribe
 }
 
-export interface NewWindow {
+interface NewWindow {
   contextId: string
   width: number
   height: number

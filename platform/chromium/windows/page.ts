@@ -16,7 +16,7 @@ export interface OpenedPage {
   held?: HeldContext
 }
 
-export interface PageParts {
+interface PageParts {
   /** Resolves with the page when it is open. */
   opening: Promise<OpenedPage>
   /** Makes a window object for a page that this one opened. */
@@ -30,7 +30,7 @@ export interface PageParts {
   crashed?(): void
 }
 
-export interface ReadyPage extends OpenedPage {
+interface ReadyPage extends OpenedPage {
   session: CDPSession
   navigation: PageNavigation
   worlds: IsolatedWorlds

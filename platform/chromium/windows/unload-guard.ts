@@ -1,6 +1,6 @@
 import type { CDPSession } from 'puppeteer-core'
 
-export interface GuardedPage {
+interface GuardedPage {
   /** True while the application itself loads another address and waits for the result. */
   loading(): boolean
   go(url: string): Promise<void>

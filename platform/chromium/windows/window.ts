@@ -7,7 +7,7 @@ import type { PageTarget } from './page-targets'
 
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>
 
-export interface WindowParts {
+interface WindowParts {
   page: ChromiumPage
   shown: boolean
   bounds: Bounds

@@ -7,7 +7,7 @@ import type { PageTarget, PageTargets } from './page-targets'
 import type { HeldContext } from '../parts'
 import { ChromiumWindow } from './window'
 
-export interface WindowsParts {
+interface WindowsParts {
   browser: ChromiumProcess
   /** Opens the browser session of this name, and keeps it open until `release`. */
   hold(partition: string): Promise<HeldContext>

@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path'
 import type { LoginItem } from '../../shell'
 import { windowsProgram } from '../programs/windows-command'
 
-export interface LoginItemOptions {
+interface LoginItemOptions {
   name: string
   internalName: string
   /** The program that started us, which has to start us at login too. */

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 /** `at-quit`: the person quits, and finds the new version at the next start. The others start it again at once. */
 export type InstallForm = 'at-quit' | 'attended' | 'silent'
 
-export interface ReadyPackage {
+interface ReadyPackage {
   path: string
   /** What the release feed says of it, with the signature. */
   feed: string

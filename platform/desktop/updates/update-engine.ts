@@ -18,7 +18,7 @@ export type UpdateEvent =
   | { kind: 'downloaded'; version: string }
   | { kind: 'error'; error: unknown }
 
-export interface UpdateEngineOptions {
+interface UpdateEngineOptions {
   /** Keeps the downloaded package. */
   folder: string
   /** The running version. */

@@ -3,7 +3,7 @@ import type { OwnerclanOrderPreview } from '../../../shared/ownerclan/order-resu
 import { money } from '../../ui/formats'
 import type { BulkTarget } from './bulk-targets'
 
-export interface BulkPreview {
+interface BulkPreview {
   /** Empty when the order can be bought without a look at it. */
   caution: string
   /** Cost and margin in a line. */

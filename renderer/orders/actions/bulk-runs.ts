@@ -15,7 +15,7 @@ const LOST = '결과 확인 실패 · 센터에서 처리 상태를 확인하세
 const LOST_PURCHASE = '결과 확인 실패 · 오너클랜에서 처리 상태를 확인하세요.'
 
 /** What a run needs of the dialog that shows it. */
-export interface BulkView {
+interface BulkView {
   /** Says that the orders are being worked on. */
   begin: (targets: readonly BulkTarget[]) => Promise<void>
   /** Tells an outcome of a whole order. */

@@ -4,14 +4,14 @@ import { icon } from '../icons'
 import { findTagged, focusedTag } from '../repaint'
 import { toast } from './toast'
 
-export interface PanelOptions {
+interface PanelOptions {
   wide?: boolean
   /** Shown beside the title, so that it stays visible while the body scrolls. */
   control?: HTMLElement
 }
 
 /** A drawer of settings. Each change is saved at once; there is no save button. */
-export interface SettingsPanel {
+interface SettingsPanel {
   body: HTMLElement
   dialog: HTMLDialogElement
   open: () => void

@@ -215,7 +215,7 @@ const writesLines = (target: EventTarget | null) =>
 const answersEnter = (target: EventTarget | null) =>
   target instanceof Element && target.closest('button, a[href], summary, input[type="search"]') !== null
 
-export interface ConfirmOptions extends DialogOptions {
+interface ConfirmOptions extends DialogOptions {
   danger?: boolean
   warning?: string
   submitLabel?: string

@@ -1,7 +1,7 @@
 import { keyedElements, type ListParts } from './keyed-list'
 import { repaint } from '../repaint'
 
-export interface RowParts<Item> extends ListParts<Item> {
+interface RowParts<Item> extends ListParts<Item> {
   /** In pixels. */
   height: (item: Item) => number
   /** Updates an existing row: its position in the list and its marks. */

@@ -28,7 +28,7 @@ export interface DispatchRow {
 }
 
 /** Today in Korea, as in 2026.01.05. */
-export const dispatchDateKst = (now = Date.now()): string => koreanDay(now).replaceAll('-', '.')
+const dispatchDateKst = (now = Date.now()): string => koreanDay(now).replaceAll('-', '.')
 
 /**
  * The lines whose tracking numbers may be registered, on any marketplace. It doesn't matter whether they are confirmed.

@@ -187,7 +187,7 @@ export function stockOnlyQuantity(form: unknown, body: unknown): number | undefi
   return only ? stockQuantity : undefined
 }
 
-export interface StockMismatch {
+interface StockMismatch {
   /** `side-effect`: something else has changed. */
   kind: 'unchanged' | 'side-effect'
   detail: string

@@ -3,7 +3,7 @@ import { entryOf, readPerStore } from '../../stores/per-store'
 import type { AppSettings, AutoFillSetting, PerStore } from '../../account/settings-record'
 import type { MarketplaceType } from '../../market/marketplace'
 
-export const AUTO_FILL_MAX_COUNT = 100_000
+const AUTO_FILL_MAX_COUNT = 100_000
 
 /** The most products that a store may be filled up to. 11st itself allows no more on sale. */
 const mostProducts: Readonly<Record<MarketplaceType, number>> = {
@@ -40,7 +40,7 @@ export function autoFillRoom(
   return mode === 'limit' ? limitRoom : Math.min(limitRoom, toTarget)
 }
 
-export interface AutoFillChange {
+interface AutoFillChange {
   storeId: string
   message: string
 }

@@ -5,7 +5,7 @@ import { DAY, HOUR } from '../../base/time'
  * has no gap. The center answers for half a year at a time and remembers two.
  */
 
-export const SOLD_HISTORY_DAYS = 730
+const SOLD_HISTORY_DAYS = 730
 const ORDER_WINDOW_DAYS = 180
 /** Payments may reach the center's index late, so the last day is always read again. */
 const HISTORY_OVERLAP = DAY

@@ -27,7 +27,7 @@ export interface BulkRow extends RegisterCandidate {
   cells: Partial<Record<BulkHeader, string | number>>
 }
 
-export type BulkRowResult =
+type BulkRowResult =
   | { ok: true; row: BulkRow }
   /** `product`: no store can list it. `store`: it is up to this store, and another may. */
   | { ok: false; reason: string; scope: 'product' | 'store' }

@@ -2,7 +2,7 @@ import { centerOptionName, centerOptionValue, JOINT } from '../center/center-opt
 import type { PreparedProduct } from '../prepared-product'
 import type { RegisterCandidate } from '../registration-record'
 
-export type OptionKind = RegisterCandidate['optionKind']
+type OptionKind = RegisterCandidate['optionKind']
 
 /** The options of a product as the center's form takes them. */
 export interface OptionLayout {

@@ -132,7 +132,7 @@ const partsByField: readonly [field: string, part: EnrichmentPart][] = [
 export const partOfField = (field: unknown): EnrichmentPart | undefined =>
   partsByField.find(([name]) => typeof field === 'string' && field.includes(name))?.[1]
 
-export type EnrichmentRetryPlan = { retry: true; drop: EnrichmentDrop } | { retry: false; reason: string }
+type EnrichmentRetryPlan = { retry: true; drop: EnrichmentDrop } | { retry: false; reason: string }
 
 /**
  * After a refusal: which parts to leave out as well. Each is dropped once, so a refusal that names one again ends it, as

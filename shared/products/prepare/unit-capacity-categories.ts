@@ -1,6 +1,6 @@
 import { UNIT_CAPACITY_ROWS } from './data/unit-capacity'
 
-export interface UnitCapacityInfo {
+interface UnitCapacityInfo {
   /** The amount that the price is shown for: 1, 10 or 100. */
   displayCapacity: number
   displayUnit: string

@@ -56,7 +56,7 @@ const tokenPattern = new RegExp(
   'g',
 )
 
-export interface LocalUnitCapacity {
+interface LocalUnitCapacity {
   /** The total capacity in the display unit; 0 when the title names none. */
   tcv: number
   /** False when the title can be read in several ways. */

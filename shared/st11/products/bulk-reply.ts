@@ -14,7 +14,7 @@ export interface St11BulkReplyRow {
   error?: string
 }
 
-export type St11BulkReply =
+type St11BulkReply =
   | { kind: 'rows'; rows: St11BulkReplyRow[] }
   /** The file was refused as a whole. */
   | { kind: 'error'; message: string }

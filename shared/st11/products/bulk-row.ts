@@ -16,7 +16,7 @@ export const ST11_EXCEL_PERIOD_CODE = '108'
 /** Its detail page until then: the form has no room for a real one. */
 export const ST11_DETAIL_PLACEHOLDER = '<p>상세설명</p>'
 
-export const MOST_TEXT = 255
+const MOST_TEXT = 255
 const MOST_NOTICES = 14
 /** The office offers it as a choice. Any other wording counts as a text of one's own. */
 const SEE_DETAIL = '상품상세설명 참조'
@@ -53,8 +53,7 @@ export interface St11BulkRowInput {
   notificationItems: readonly { attributeValueCode: string }[]
 }
 
-export type St11BulkRowResult =
-  { ok: true; cells: St11BulkCells; fix: St11BulkFix } | { ok: false; reason: string }
+type St11BulkRowResult = { ok: true; cells: St11BulkCells; fix: St11BulkFix } | { ok: false; reason: string }
 
 export function buildSt11BulkRow(input: St11BulkRowInput): St11BulkRowResult {
   const { product, store, name, delivery, notificationItems } = input

@@ -23,7 +23,7 @@ const LONGEST_NAME = 100
 const ENOUGH = 9999
 const SOLD_OUT = '재고가 없습니다'
 
-export type St11Eligibility =
+type St11Eligibility =
   | { ok: true; name: string }
   /** `store`: nothing of the store can be registered until this is mended. */
   | { ok: false; reason: string; scope: 'product' | 'store' }
@@ -47,7 +47,7 @@ export function prepareSt11Product(
   return { ok: true, name }
 }
 
-export interface St11Offer {
+interface St11Offer {
   ok: true
   /** Null for a product without options, and for one with a single one. */
   option: St11Option | null
@@ -89,7 +89,7 @@ export function buildSt11Options(
   return offer
 }
 
-export interface St11Pricing {
+interface St11Pricing {
   sellPrice: number
   sellerDiscount: SellerDiscount | null
   deliveryFee: number

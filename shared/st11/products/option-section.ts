@@ -21,7 +21,7 @@ const LONGEST_VALUE = 50
 
 export const NO_VALUE = '빈 옵션값이 있습니다'
 export const TOO_MANY_LEVELS = '11번가 옵션은 최대 3단계까지 등록할 수 있습니다'
-export const TOO_LONG = '옵션값은 50자를 초과할 수 없습니다'
+const TOO_LONG = '옵션값은 50자를 초과할 수 없습니다'
 export const TOO_MANY_ITEMS = '11번가 옵션은 최대 200개까지 등록할 수 있습니다'
 export const EXTRA_OUT_OF_RANGE = '옵션 추가금액 범위를 초과했습니다'
 export const SAME_VALUES = '이미 존재하는 옵션 조합입니다'
@@ -36,7 +36,7 @@ export interface SupplierOption {
   optionAttributes: readonly { name?: string; value: string }[]
 }
 
-export interface St11OptionItem {
+interface St11OptionItem {
   /** What it costs more than the product, or less. */
   price: number
   quantity: number
@@ -167,7 +167,7 @@ export function priceOptions<Option extends SupplierOption>(
   }
 }
 
-export interface OptionSection {
+interface OptionSection {
   ok: true
   option: St11Option
   baseSalePrice: number

@@ -23,13 +23,13 @@ export type St11PricePlan =
   | { ok: false; reason: string; options: PlannedPrice[] }
 
 /** What the customer pays for delivery; undefined when the product does not tell. */
-export function extractSt11DeliveryFee({ delivery }: St11ProductDetail): number | undefined {
+function extractSt11DeliveryFee({ delivery }: St11ProductDetail): number | undefined {
   const { chargeTypeCode, charge } = recordOf(recordOf(delivery).charge)
   return chargeTypeCode === '01' ? 0 : moneyOf(charge)
 }
 
 /** What the customer pays for the product, without the extra price of an option. */
-export function currentSt11CustomerPrice({ sellPrice, sellerDiscount }: St11ProductDetail): number {
+function currentSt11CustomerPrice({ sellPrice, sellerDiscount }: St11ProductDetail): number {
   const listPrice = numberOf(sellPrice)
   return listPrice - discountOff(listPrice, sellerDiscount)
 }

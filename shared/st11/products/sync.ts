@@ -213,7 +213,7 @@ function addItem(draft: ProductDraft, { option, code, extra }: Entry) {
 }
 
 /** Gives a product options, or takes them away. */
-export function convertSt11Structure(
+function convertSt11Structure(
   detail: St11ProductDetail,
   oc: OcSyncSnapshot,
   store: StorePricing,

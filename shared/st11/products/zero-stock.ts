@@ -9,7 +9,7 @@ import {
   valuesOf,
 } from './detail'
 
-export interface St11ZeroPlan extends OptionZeroResult {
+interface St11ZeroPlan extends OptionZeroResult {
   body: St11ProductDetail
   changed: boolean
 }

@@ -28,7 +28,7 @@ export interface TossPrices {
   regularSalePrice: number
 }
 
-export type TossItems = { ok: true; items: TossCreateItem[] } | { ok: false; reason: string }
+type TossItems = { ok: true; items: TossCreateItem[] } | { ok: false; reason: string }
 
 /**
  * Makes the items of a product for a category: one for each option of the supplier. `priceOf` gets what one costs there.

@@ -28,7 +28,7 @@ export interface TossPriceItem {
   deliveryCost?: number
 }
 
-export interface WinnerTarget {
+interface WinnerTarget {
   winnerFinalPrice: number
   decrease: number
   targetSalePrice: number

@@ -2,7 +2,7 @@ import type { SoldOutOption } from '../../products/center/center-product'
 import { sellerCode, withoutPrefix } from '../../products/seller-code'
 import type { TossDetailItem } from './product'
 
-export interface ZeroedItems {
+interface ZeroedItems {
   /** All items, in their order. */
   items: TossDetailItem[]
   /** The ids of those that were meant, whatever stock they had. */

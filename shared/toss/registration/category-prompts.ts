@@ -3,7 +3,7 @@ import type { TossLeaf } from './category-tables'
 
 /* Questions about categories to the language model, which may only choose among the candidates. */
 
-export interface TossCategoryPrompt {
+interface TossCategoryPrompt {
   prompt: string
   candidates: readonly TossLeaf[]
 }

@@ -9,7 +9,7 @@ const MIN_EVIDENCE = 3
 const MIN_MARGIN = 2
 const CANDIDATES_PER_QUERY = 20
 
-export interface TossCategoryResolution {
+interface TossCategoryResolution {
   categoryId: number
   /** `approved`: the product has it from Toss. */
   source: 'approved' | 'st11override' | 'st11map' | 'naver-map' | 'path'

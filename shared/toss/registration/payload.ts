@@ -14,7 +14,7 @@ const STANDARD_ISLAND_FEE = 5000
 
 export const TOSS_BOOK_EXCLUDED = '도서 카테고리는 도서정가제(할인율 제한) 때문에 토스에 등록하지 않습니다'
 
-export type TossPrepared =
+type TossPrepared =
   | { ok: true; name: string; tags: string[] }
   /** `store`: no product of the store can be registered. */
   | { ok: false; reason: string; scope: 'product' | 'store' }
@@ -81,7 +81,7 @@ export interface TossCreateBody extends Record<string, unknown> {
   items: TossCreateItem[]
 }
 
-export type TossPayload = { ok: true; body: TossCreateBody } | { ok: false; reason: string }
+type TossPayload = { ok: true; body: TossCreateBody } | { ok: false; reason: string }
 
 /** Makes the request that creates a product. */
 export function buildTossPayload(input: TossPayloadInput): TossPayload {

@@ -1,5 +1,5 @@
 /** What a correction would have to change. `permanent` and `unknown`: none helps. */
-export type TossRejectionKind = 'permanent' | 'option' | 'category' | 'thumbnail' | 'detail' | 'unknown'
+type TossRejectionKind = 'permanent' | 'option' | 'category' | 'thumbnail' | 'detail' | 'unknown'
 
 /** The first one that fits decides. The law wins over everything else in the same rejection. */
 const kinds: readonly [TossRejectionKind, RegExp][] = [

@@ -43,7 +43,7 @@ export function withoutBorder(pixels: Uint8ClampedArray, width: number, height: 
   return right < 0 ? whole : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 }
 }
 
-export interface ThumbnailLayout {
+interface ThumbnailLayout {
   /** Whether the picture fills the square. Toss refuses thumbnails with margins. */
   fills: boolean
   from: Area

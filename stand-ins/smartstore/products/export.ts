@@ -47,7 +47,7 @@ const line = (product: CenterProduct) => {
 }
 
 /** The file as the center writes it. */
-export const productFile = (products: readonly CenterProduct[]): string =>
+const productFile = (products: readonly CenterProduct[]): string =>
   `\uFEFF${[HEAD.join(','), ...products.map(line)].join('\r\n')}\r\n`
 
 /** 상품 조회/수정, 엑셀다운: writes all products of a store into a file. Each store has one such job at a time. */

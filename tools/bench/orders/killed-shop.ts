@@ -10,7 +10,7 @@ import { inFolder } from '../measure'
 
 const [living] = stores
 
-export interface KilledShop {
+interface KilledShop {
   standIns: StandIns
   application: Application
   /** Ends the application as a crash would, and starts it again on what it has left. */

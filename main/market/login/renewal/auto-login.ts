@@ -5,7 +5,7 @@ import type { Clock } from '../../../base/clock'
 import { diag } from '../../../diagnostics/diag'
 import type { LoginStage } from '../login-stage'
 
-export interface AutoLoginRunOptions {
+interface AutoLoginRunOptions {
   clock: Clock
   area: MarketArea
   storeId?: string

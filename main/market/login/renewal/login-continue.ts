@@ -70,7 +70,7 @@ export interface LoginContinueItem {
   state: 'waiting' | 'active' | 'done' | 'skipped'
 }
 
-export interface OwnerclanBalanceShort {
+interface OwnerclanBalanceShort {
   storeId: string
   title: string
   since: number

@@ -3,7 +3,7 @@ import type { LlmCaller, PrepareInput } from '../types'
 import { selectManuTags } from './select-manu-tags'
 
 /** What the index of manufacturers' tags answers: tags joined by commas. */
-export interface ManuTagHit {
+interface ManuTagHit {
   result?: string
 }
 

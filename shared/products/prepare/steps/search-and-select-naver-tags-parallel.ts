@@ -7,9 +7,9 @@ import { categoryText } from './words-content'
 
 /** `cached`: the marketplace was not asked for it. */
 export type FoundTag = NaverTag & { cached?: boolean }
-export type TagLookup = (keyword: string) => Promise<readonly FoundTag[] | null | undefined>
+type TagLookup = (keyword: string) => Promise<readonly FoundTag[] | null | undefined>
 
-export interface NaverTagOptions {
+interface NaverTagOptions {
   sleep: (ms: number) => Promise<void>
   /** Lookups that run at once. */
   parallelConcurrency?: number

@@ -3,7 +3,7 @@ import { type LlmCaller, type PrepareInput, stringArray } from '../types'
 import { productLines } from './words-content'
 
 /** One search finds several hundred tags, the fitting ones first. More would only make the request expensive. */
-export const MAX_MANU_TAG_CANDIDATES = 130
+const MAX_MANU_TAG_CANDIDATES = 130
 
 /** Chooses tags that fit the product. */
 export async function selectManuTags(
