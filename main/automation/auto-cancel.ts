@@ -291,14 +291,15 @@ export class AutoCancel {
   #isFinished(old: AutoCancelEntry, lines: readonly OrderLine[]): boolean {
     const covered = lines.filter(({ productOrderNo }) => old.productOrderNos.includes(productOrderNo))
     if (
-      !isTerminal(old) &&
+      old.state !== 'withdrawn' &&
       !covered.some(isCancelClaim) &&
       covered.some(({ productOrderStatus }) => productOrderStatus === 'PAYED')
     ) {
       const reason = '구매자가 취소를 철회했습니다 · 오너클랜 주문을 확인하고 필요하면 다시 발주하세요'
       // Of goods that nobody sends any more the seller hears from automatic ordering.
       const isUndone = covered.every(({ ownerclan }) => ownerclan?.state === 'cancelled')
-      const notified = isUndone ? [...old.notified, 'withdrawn' as const] : old.notified
+      const isKnown = isUndone || (isTerminal(old) && covered.every(goesOn))
+      const notified = isKnown ? [...old.notified, 'withdrawn' as const] : old.notified
       this.#end({ ...old, notified }, 'withdrawn', reason)
       return true
     }
