@@ -138,9 +138,8 @@ test('a damaged file costs only what is damaged', () => {
 
 test('work of a logged-out account is left out until a login, and says so once an hour', async () => {
   const { clock, governor, logged } = setUp()
-  const changes: string[] = []
-  governor.onChange(() => changes.push('changed'))
-  governor.onLoggedIn(({ market, slotId }) => changes.push(`${market} ${slotId} logged in`))
+  let changes = 0
+  governor.onChange(() => changes++)
   const skip = () => governor.skipLoggedOut('st11', '1', '주문 수집')
   expect(skip()).toBe(false)
   governor.markLoggedOut('st11', '1')
@@ -151,7 +150,7 @@ test('work of a logged-out account is left out until a login, and says so once a
   governor.markLoggedIn('st11', '1')
   governor.markLoggedIn('st11', '1')
   expect(skip()).toBe(false)
-  expect(changes).toEqual(['changed', 'changed', 'st11 1 logged in'])
+  expect(changes).toBe(2)
   const line =
     'info LOGGED_OUT_SKIP 11번가 로그아웃 계정이라 요청 없이 건너뜀: 주문 수집 (로그인하면 다시 합니다)'
   expect(logged).toEqual([line, line])
