@@ -10,15 +10,21 @@ import type { RegisteredProducts } from '../market/products/catalog'
 import type { LastChecks } from '../market/products/deletion'
 import { findProducts } from '../market/products/find-products'
 import type { MarketProducts } from '../market/products/market-products'
-import type { OffSaleProducts } from './off-sale-products'
 
 const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
+
+/** Remembers which products were taken off sale, because a person may put them on sale again. */
+interface OffSale {
+  note: (storeId: string, itemKey: string) => void
+  /** It may be on sale. */
+  forget: (storeId: string, itemKey: string) => void
+}
 
 interface TaskCenterDeps {
   productOperations: ProductOperations
   markets: Readonly<Record<MarketplaceType, Pick<MarketProducts, 'edits' | 'deletion'>>>
   catalog: Pick<RegisteredProducts, 'lookup'>
-  offSale: Pick<OffSaleProducts, 'note' | 'forget'>
+  offSale: OffSale
   /** The marketplace of a store, also of one that is not listed any more. */
   storeMarkets: (storeId: string) => MarketplaceType
   /** Also true between two batches of a deletion. */
@@ -36,8 +42,7 @@ interface TaskCenterDeps {
  * store; what comes meanwhile is refused and tried again.
  */
 export class TaskCenter {
-  /** Knows which products must not be on sale. */
-  readonly offSale: TaskCenterDeps['offSale']
+  readonly offSale: OffSale
 
   constructor(private readonly deps: TaskCenterDeps) {
     this.offSale = deps.offSale

@@ -1,11 +1,11 @@
-import { HOUR } from '../../shared/base/time'
-import type { ServerNotification } from '../../shared/notices/server-notification'
-import type { OwnerclanItem } from '../../shared/ownerclan/purchase-record'
-import { isItemKey } from '../../shared/products/seller-code'
-import type { Store } from '../../shared/stores/store-record'
-import { isOurs, marketOf } from '../../shared/stores/stores'
-import type { Clock } from '../base/clock'
-import { newsSince, noticeForStore } from '../market/products/supplier-news'
+import { HOUR } from '../../../shared/base/time'
+import type { ServerNotification } from '../../../shared/notices/server-notification'
+import type { OwnerclanItem } from '../../../shared/ownerclan/purchase-record'
+import { isItemKey } from '../../../shared/products/seller-code'
+import type { Store } from '../../../shared/stores/store-record'
+import { isOurs, marketOf } from '../../../shared/stores/stores'
+import type { Clock } from '../../base/clock'
+import { newsSince, noticeForStore } from '../../market/products/supplier-news'
 
 /** An order that can't be bought is tried several times, and a product that can't be saved stays as it is. */
 const PAUSE_MS = HOUR

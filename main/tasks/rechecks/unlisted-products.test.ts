@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { DAY } from '../../shared/base/time'
-import type { Store } from '../../shared/stores/store-record'
-import { fakeClock } from '../base/fake-clock'
+import { DAY } from '../../../shared/base/time'
+import type { Store } from '../../../shared/stores/store-record'
+import { fakeClock } from '../../base/fake-clock'
 import { UnlistedProducts } from './unlisted-products'
 
 test('a store that is busy is asked later, and the others not once more', async () => {

@@ -1,8 +1,8 @@
-import { DAY } from '../../shared/base/time'
-import type { Clock } from '../base/clock'
-import type { RegisteredProducts } from '../market/products/catalog'
+import { DAY } from '../../../shared/base/time'
+import type { Clock } from '../../base/clock'
+import type { RegisteredProducts } from '../../market/products/catalog'
 import { lookInFreeStores, type StoreLookDeps } from './free-stores'
-import type { PlannedTask } from './task-batch'
+import type { PlannedTask } from '../task-batch'
 
 /** By then the store's catalog has been checked, which finds them, too. */
 const LIFE_MS = DAY

@@ -1,9 +1,9 @@
-import { isOurs } from '../../shared/stores/stores'
-import type { Store } from '../../shared/stores/store-record'
-import { messageOf } from '../base/errors'
-import { classifyFollowUp } from '../diagnostics/classify'
-import { diag } from '../diagnostics/diag'
-import type { TaskCenter } from './task-center'
+import { isOurs } from '../../../shared/stores/stores'
+import type { Store } from '../../../shared/stores/store-record'
+import { messageOf } from '../../base/errors'
+import { classifyFollowUp } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import type { TaskCenter } from '../task-center'
 
 export interface StoreLookDeps {
   listStores: () => Promise<readonly Store[]>

@@ -1,7 +1,7 @@
-import { areTexts } from '../../shared/base/checks'
-import type { Clock } from '../base/clock'
-import { keepState, type KeptState, savedMap, type StateFile } from '../base/state-file'
-import type { RegisteredProducts } from '../market/products/catalog'
+import { areTexts } from '../../../shared/base/checks'
+import type { Clock } from '../../base/clock'
+import { keepState, type KeptState, savedMap, type StateFile } from '../../base/state-file'
+import type { RegisteredProducts } from '../../market/products/catalog'
 import { lookInFreeStores, type StoreLookDeps } from './free-stores'
 import type { ProductRecheck } from './product-recheck'
 
