@@ -70,8 +70,11 @@ export class HomeData {
     const list = (this.#firstList = kovela.stores.list())
     const orders = followOrders({
       take: (next, initial) => {
+        const isFirst = this.orders === undefined
         this.#forgetOldConnections(next)
         this.orders = next
+        // A long board arrives after the inquiries, though they may be newer.
+        if (isFirst) this.#takeConnections(this.inquiries)
         this.shownOrders = this.#shownOrders.take(next)
         this.tell('orders', initial)
       },
@@ -86,7 +89,7 @@ export class HomeData {
         listen: kovela.inquiries.onUpdated,
         read: kovela.inquiries.get,
         take: (next) => {
-          this.#takeConnections(next)
+          if (this.orders !== undefined) this.#takeConnections(next, this.inquiries)
           this.inquiries = next
           this.tell('inquiries')
         },
@@ -157,10 +160,10 @@ export class HomeData {
   }
 
   /** The inquiries of a store may have been read after its orders, and have met a lost login. */
-  #takeConnections({ stores }: InquiriesSnapshot) {
-    const before = new Map(this.inquiries?.stores.map((row) => [row.storeId, row.collectedAt]))
+  #takeConnections(inquiries?: InquiriesSnapshot, known?: InquiriesSnapshot) {
+    const before = new Map(known?.stores.map((row) => [row.storeId, row.collectedAt]))
     const orders = new Map(this.orders?.stores.map((row) => [row.storeId, row.collectedAt]))
-    for (const { storeId, state, collectedAt } of stores) {
+    for (const { storeId, state, collectedAt } of inquiries?.stores ?? []) {
       const isNews = collectedAt !== before.get(storeId) && collectedAt > (orders.get(storeId) ?? 0)
       if (isNews && state !== 'error')
         this.#connections.set(storeId, { state: state === 'ok' ? 'logged-in' : state })

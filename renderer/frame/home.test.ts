@@ -88,6 +88,25 @@ test('the menu tells what the last collection found, not what the stores page sa
   await screen.holds(`${entry}?.endsWith('로그인 필요')`)
 })
 
+test('the menu tells of a lost login that the inquiries have met, also when a long board arrives late', async () => {
+  const backend = someBackend()
+  const lost = {
+    storeId: 'store-3',
+    title: '별빛주방',
+    state: 'logged-out',
+    collectedAt: Date.now() + 1,
+  } as const
+  backend.inquiries.stores = [lost, ...backend.inquiries.stores.slice(3)]
+  let answer = () => {}
+  const get = () => new Promise<typeof backend.orders>((resolve) => (answer = () => resolve(backend.orders)))
+  const screen = await stage.open({ backend, handlers: { orders: { get } } })
+  await screen.holds(`document.querySelector('.inquiry-chip').hidden === false`)
+  answer()
+  await screen.holds(`document.querySelector('.nav-item').title.startsWith('주문관리 · ')`)
+  const entry = `document.querySelector('.nav-store[title^="별빛주방"]')?.title`
+  expect(await screen.page.evaluate(entry)).toMatch('로그인 필요')
+})
+
 test('what is pushed between press and release loses no click', async () => {
   const backend = someBackend()
   Object.assign(backend.lease, { owner: false, isOwner: false, ownerLabel: '가게 노트북' })
