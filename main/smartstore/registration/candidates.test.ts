@@ -76,12 +76,20 @@ test('a search by codes that comes empty does not bring products twice', async (
   })
   underWay = new Set(['W000003'])
   const excluded: LeftOutProduct[] = []
-  // The second one was deleted in the center.
+  // The second one was deleted in the center, and somebody wants it again.
   expect(codesOf(await candidates.among(poolOf(4), 4, excluded))).toEqual(['W000002', 'W000004'])
   expect(excluded.map(({ productId, reason }) => `${productId} ${reason.slice(0, 6)}`)).toEqual([
     'W000001 이미 등록된',
     'W000003 앞서 보낸 ',
   ])
+})
+
+test('what the store has is not chosen again while the center lists nothing', async () => {
+  const { candidates } = candidatesFrom(new FakeCenter(), poolOf(3))
+  catalog.lookup.mockImplementation((_storeId, itemKey) =>
+    itemKey === 'W000002' ? [{ id: '1', channelNos: ['1'] }] : 'absent',
+  )
+  expect(codesOf(await candidates.random(3, []))).toEqual(['W000001', 'W000003'])
 })
 
 const rowOf = (productId: string) => ({ productId, cells: { '판매자 상품코드': `QV_${productId}` } })

@@ -60,7 +60,8 @@ export class Candidates {
       const missing = need - selected.length
       // Each round asks for what the one before did not bring.
       const products = await randomProducts(this.options.api, Math.ceil(missing * EXTRA))
-      selected.push(...(await this.among(products, missing, excluded, pause)))
+      const unknown = products.filter(({ productId }) => !this.#isKnown(productId))
+      selected.push(...(await this.among(unknown, missing, excluded, pause)))
     }
     return selected
   }
@@ -104,6 +105,12 @@ export class Candidates {
       if (isOpen()) await pause()
     }
     return selected
+  }
+
+  /** There are enough others, so nobody need ask whether the store still has it. The center's list may be empty for once. */
+  #isKnown(itemKey: string): boolean {
+    const { catalog, store } = this.options
+    return Array.isArray(catalog.lookup(store.storeId, itemKey))
   }
 
   /** What the center has already said about the category, be it that it failed. */

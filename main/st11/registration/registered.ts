@@ -1,7 +1,10 @@
+import { recordOf } from '../../../shared/base/checks'
 import { sellerCode } from '../../../shared/products/seller-code'
+import { isListed } from '../../../shared/st11/products/detail'
 import { numbersOf, type RegisteredProducts } from '../../market/products/catalog'
 import type { St11Page } from '../center/st11-page'
-import { findSt11ByCodes, findSt11ByPrdNos } from '../products/catalog'
+import { findSt11ByCodes, findSt11ByPrdNos, getSt11Detail } from '../products/catalog'
+import { St11RequestError } from '../session-response'
 
 /** Returns those of the supplier's codes under which the store has a product, whatever its status. */
 export async function registeredCodes(
@@ -17,5 +20,19 @@ export async function registeredCodes(
   for (const { prdNo } of await findSt11ByPrdNos(page, [...known.keys()])) {
     found.add(known.get(String(prdNo)) ?? '')
   }
+  // A search may come empty without a fault in sight.
+  for (const [productNo, itemKey] of known) {
+    if (!found.has(itemKey) && (await isStanding(page, productNo))) found.add(itemKey)
+  }
   return found
+}
+
+async function isStanding(page: Pick<St11Page, 'call'>, productNo: string): Promise<boolean> {
+  try {
+    const { selling } = await getSt11Detail(page, productNo)
+    return isListed(recordOf(selling).statusCode)
+  } catch (error) {
+    if (error instanceof St11RequestError && error.status === 404) return false
+    throw error
+  }
 }
