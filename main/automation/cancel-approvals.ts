@@ -11,6 +11,9 @@ import { type AutoCancelEntry, CHECK_RESULT } from './auto-cancel-journal'
 import type { Journal } from './journal'
 import { Rests } from './rests'
 
+/** Nothing is left to do at the supplier. */
+const NOT_APPROVED = '오너클랜에서 취소됨 · 마켓 승인 대기'
+
 export interface ApprovalDeps {
   clock: Pick<Clock, 'now'>
   lines: () => readonly OrderLine[]
@@ -77,7 +80,7 @@ export class CancelApprovals {
       }
       if (waiting.length === productOrderNos.length) {
         if (before === undefined) journal.remove(row)
-        else journal.write(before)
+        else journal.write(before.state === 'pending' ? { ...before, reason: NOT_APPROVED } : before)
         continue
       }
       const isWaiting = (productOrderNo: string) => waiting.includes(productOrderNo)

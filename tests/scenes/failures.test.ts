@@ -74,8 +74,7 @@ scene(
 
 scene(
   'orders for which a marketplace is always busy hold up no others',
-  async ({ shop, buyer, supplier, collect, fails, pass }) => {
-    const markets = ['smartstore', 'toss', 'st11'] as const
+  async ({ shop, buyer, supplier, collect, fails, pass, shown }) => {
     const reason = '일시적인 오류가 발생했습니다. 잠시 후 다시 시도해 주세요.'
     const busy = { body: { resultType: 'FAIL', error: { reason }, message: reason } }
     const ordersOf = (market: (typeof markets)[number]) => [1, 2, 3].map(() => shop(market).order())
@@ -105,13 +104,15 @@ scene(
     const [parcels, refunds] = [sent, cancelled].map((all) => all.map((orders) => orders[2]))
     expect(parcels?.map((order) => order?.status)).toEqual(markets.map(() => 'DELIVERING'))
     expect(refunds?.map((order) => order?.claim)).toEqual(['CANCELING', 'CANCEL_DONE', 'CANCEL_DONE'])
+    for (const order of cancelled.slice(0, 2).flatMap(([first]) => first ?? [])) {
+      expect((await shown(order))?.autoCancel?.reason).toContain('마켓 승인 대기')
+    }
   },
 )
 
 scene(
   'nothing is given up because a marketplace calls its own fault a refusal',
   async ({ shop, buyer, supplier, collect, fails, pass }) => {
-    const markets = ['smartstore', 'toss', 'st11'] as const
     const message = '시스템 오류가 발생했습니다.'
     const results = [{ messageType: 'ERROR', message }]
     const bodies = {
