@@ -39,6 +39,7 @@ export function productSettings(
 ): ProductSettings {
   let view: StoreSettingsView | undefined
   let saved = { fill: fillInputs(market), rotate: rotateInputs() }
+  let paused = false
   let form: ProductForm | undefined
   let loading = false
 
@@ -95,7 +96,8 @@ export function productSettings(
       fill: fillInputs(market, entryOf(autoFillStores, storeId)),
       rotate: rotateInputs(entryOf(autoRotateStores, storeId)),
     }
-    badges.replaceChildren(...badgesOf(saved.fill, saved.rotate, isPaused(settings, storeId)))
+    paused = isPaused(settings, storeId)
+    badges.replaceChildren(...badgesOf(saved.fill, saved.rotate, paused))
   }
 
   async function revert() {
@@ -188,9 +190,9 @@ export function productSettings(
    */
   const end = kovela.app.onSettingsUpdated((settings) => {
     if (!isShown() || form === undefined || form.isLocked() || form.changesAutomations()) return
-    const before = JSON.stringify(saved)
+    const before = JSON.stringify([saved, paused])
     takeSettings(settings)
-    if (JSON.stringify(saved) !== before) form.takeAutomations(saved, true)
+    if (JSON.stringify([saved, paused]) !== before) form.takeAutomations(saved, true)
   })
 
   // A leftover: whether the section is open is not remembered.

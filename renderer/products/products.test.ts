@@ -197,6 +197,16 @@ test('saves what was changed for this store only, and asks before something begi
   await screen.holds(`document.querySelector('[role=tab][aria-selected=true]').innerText === '구름살림'`)
 })
 
+test('a store whose exchange is paused promises no date for it', async () => {
+  await screen.press('상품 등록 설정')
+  await screen.sees('다음 교체')
+  const obstacle = '자동 등록을 일시 중지했습니다.'
+  screen.answer({ productRotate: { get: () => ({ obstacle }) } })
+  screen.backend.settings.autoFillPaused = { 'store-1': true }
+  await screen.tell('app', 'onSettingsUpdated', screen.backend.settings)
+  await screen.sees(`지금은 교체하지 않습니다: ${obstacle}`)
+})
+
 test('filling that was paused works again once it is switched off and on', async () => {
   screen.backend.settings.autoFillPaused = { 'store-1': true }
   await screen.tell('app', 'onSettingsUpdated', screen.backend.settings)
