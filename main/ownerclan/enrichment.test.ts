@@ -108,6 +108,20 @@ test('a line from another wholesaler is not bought with the rest of its order', 
   expect(a?.orders.map(({ ownerclan }) => ownerclan?.state)).toEqual(['ordered', 'unknown'])
 })
 
+test('a purchase for two lines is no loss of the one that is still listed, also after a restart', async () => {
+  const products = ['W1A2B3C', 'W999999'].map((itemKey) => ({ itemKey, quantity: 1, trackingNumber: '1' }))
+  const purchases = [{ ...bought('a-0'), products }]
+  const both = [{}, { productOrderNo: 'a-0-2', sellerProductCode: 'W999999' }]
+  const marginOf = async (lines: Partial<OrderLine>[]) => {
+    const [a] = await shop(purchases).collect([store('a')], {}, 1, lines)
+    return a?.line?.margin?.value
+  }
+  expect([await marginOf(both), await marginOf([{ productOrderStatus: 'DELIVERED' }])]).toEqual([
+    14_000,
+    undefined,
+  ])
+})
+
 test('the parcel of a line that is no longer listed is not that of another, whose purchase was cancelled', async () => {
   const own = { ...bought('a-0'), status: 'cancelled', products: [{ itemKey: 'W1A2B3C', quantity: 1 }] }
   const item = { itemKey: 'W999999', quantity: 1, trackingNumber: '456' }

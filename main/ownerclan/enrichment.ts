@@ -111,7 +111,14 @@ export class OwnerclanEnrichment {
     if (signal.aborted) return
     const lines = collected.flatMap(({ orders }) => orders)
     for (const line of lines) line.ownerclan ??= finishedOwnerclan(line, cache.get(line))
-    applyOrderMargins(lines, this.#whole.isWhole)
+    const boughtFor = cache.linesByPurchase()
+    const hasOwnPurchases = (order: readonly OrderLine[]) => {
+      const listed = new Set(order.map(({ productOrderNo }) => productOrderNo))
+      const purchases = order.flatMap(({ ownerclan }) => liveLinks(ownerclan?.links))
+      const needed = purchases.flatMap(({ purchaseId }) => boughtFor.get(purchaseId) ?? [])
+      return needed.every((productOrderNo) => listed.has(productOrderNo))
+    }
+    applyOrderMargins(lines, (order) => this.#whole.isWhole(order) && hasOwnPurchases(order))
     cache.flush()
   }
 

@@ -2,6 +2,7 @@ import { areTexts, isRecord } from '../../shared/base/checks'
 import { DAY } from '../../shared/base/time'
 import { lineKey } from '../../shared/orders/order-view'
 import { type OwnerclanLinkCacheEntry, parseCachedOwnerclanLinks } from '../../shared/ownerclan/link-cache'
+import { liveLinks } from '../../shared/ownerclan/purchases'
 import type { Clock } from '../base/clock'
 import { readState, writeState } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
@@ -43,6 +44,22 @@ export class OwnerclanLinkCache {
   }
 
   readonly get = (line: Line): OwnerclanLinkCacheEntry | undefined => this.#entries.get(lineKey(line))
+
+  /**
+   * The product order numbers that each purchase was made for, also of lines that are not listed any more. A store that was
+   * added again has the same ones.
+   */
+  linesByPurchase(): ReadonlyMap<string, readonly string[]> {
+    const lines = new Map<string, string[]>()
+    for (const { productOrderNo, links } of this.#entries.values()) {
+      for (const { purchaseId } of liveLinks(links)) {
+        const known = lines.get(purchaseId)
+        if (known === undefined) lines.set(purchaseId, [productOrderNo])
+        else known.push(productOrderNo)
+      }
+    }
+    return lines
+  }
 
   /** Without an entry, the line's old one is deleted. */
   set({ storeId, productOrderNo }: Line, entry: OwnerclanLinkCacheEntry | undefined) {
