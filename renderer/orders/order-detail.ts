@@ -66,7 +66,11 @@ export function renderDetail(panel: HTMLElement, group: ShownOrder, parts: Detai
     about.append(element('p', text, 'alert warning'))
   }
   panel.classList.add('order-detail')
-  panel.replaceChildren(heading, about, ...group.lines.map((line) => lineSection(line, parts, say)))
+  panel.replaceChildren(
+    heading,
+    about,
+    ...group.lines.map((line) => lineSection(line, group.lines, parts, say)),
+  )
   panel.hidden = false
   return () => (notice.textContent = '')
 }
@@ -88,12 +92,12 @@ function copyButton(name: string, text: string, say: Say) {
   return copy
 }
 
-function lineSection(line: OrderLine, { marketOf }: DetailParts, say: Say) {
+function lineSection(line: OrderLine, order: readonly OrderLine[], { marketOf }: DetailParts, say: Say) {
   const section = element('section')
   section.append(
     productTitle(line.productName, line.sellerProductCode),
     muted([line.option || '옵션 없음', ...claimOf(line)].join(' · ')),
-    amounts(line),
+    amounts(line, order),
   )
   if (line.unclearAction !== undefined) {
     section.append(element('p', unclearText([line], line.unclearAction.action), 'alert warning'))
@@ -133,8 +137,12 @@ export function productTitle(name: string, code?: string): HTMLHeadingElement {
   return title
 }
 
-function amounts(line: OrderLine) {
+function amounts(line: OrderLine, order: readonly OrderLine[]) {
   const { deliveryFee, margin, ownerclan, quantity } = line
+  const isShared = order.some(
+    (other) =>
+      other !== line && ownerclan?.purchaseId && other.ownerclan?.purchaseId === ownerclan.purchaseId,
+  )
   const list = element('dl', undefined, 'amounts digits')
   const row = (label: string, value: string, after = '', tone = '') => {
     const one = element('div')
@@ -150,7 +158,8 @@ function amounts(line: OrderLine) {
   row(`${quantity}개 · 결제`, money(line.amount), deliveryFee ? ` + 배송비 ${money(deliveryFee)}` : '')
   row('상품코드', line.sellerProductCode || '—').className = 'muted'
   row('정산예정', money(settlementOf(line)))
-  row('OC 발주금액', money(ownerclan?.amount), ` · 예상원가 ${money(line.expectedCost)}`)
+  const after = isShared ? '함께 발주한 상품 포함' : `예상원가 ${money(line.expectedCost)}`
+  row('OC 발주금액', money(ownerclan?.amount), ` · ${after}`)
   if (margin !== undefined) {
     const expected = margin.basis === 'expected'
     const tone = margin.value < 0 ? 'danger' : expected ? 'muted' : ''

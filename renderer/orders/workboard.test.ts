@@ -40,6 +40,18 @@ test('an order says which of its products the buyer has cancelled', async () => 
   await screen.holds(`${detail}?.split('취소완료').length === 3`)
 })
 
+test('what was paid for two products together is not told as the cost of each', async () => {
+  const backend = someBackend()
+  const lines = backend.orders.orders.filter(({ receiverName }) => receiverName === '성춘향')
+  for (const line of lines.slice(0, 2))
+    line.ownerclan = { state: 'ordered', linkCount: 1, purchaseId: 'A1', amount: 70_000 }
+  const screen = await stage.open({ backend })
+  await screen.sees('성춘향')
+  await screen.page.evaluate(`[...document.querySelectorAll('.order-row .name')]
+    .find((name) => name.closest('tr').innerText.includes('성춘향')).click()`)
+  await screen.holds(`${detail}?.split('함께 발주한 상품 포함').length === 3`)
+})
+
 test('a pushed snapshot takes nothing out of the seller’s hands', async () => {
   const backend = busyBackend(2000)
   const screen = await stage.open({ backend })
