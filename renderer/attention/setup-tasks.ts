@@ -39,9 +39,9 @@ export function newSteps(keep: (shown: string[]) => void) {
       )
       // Only what is done may become new again: a step may be locked, or its store missing, for a moment. A login that is lost
       // has a row above each page, and would open the list over the orders every morning.
-      const isLogin = (key: string) => key.endsWith(':login')
-      const before = [...new Set([...known, ...done.filter(isLogin)])]
-      know(before.filter((key) => isLogin(key) || !done.includes(key)))
+      const logins = done.filter((key) => key.endsWith(':login'))
+      const others = done.filter((key) => !logins.includes(key))
+      know([...new Set([...known, ...logins])].filter((key) => !others.includes(key)))
     },
     first: () => open.find((key) => !known.has(key)),
     shown: () => know([...new Set([...known, ...open])]),
