@@ -1,3 +1,5 @@
+import { groupBy } from '../../shared/base/lists'
+
 /** More entries of one kind than this are folded into one line. */
 const MANY = 3
 
@@ -14,9 +16,7 @@ export function foldKinds<Item>(
   kindOf: (item: Item) => string,
   opened: ReadonlySet<string>,
 ): (Item | Fold<Item>)[] {
-  const kinds = new Map<string, Item[]>()
-  for (const item of items) kinds.set(kindOf(item), [...(kinds.get(kindOf(item)) ?? []), item])
-  return Array.from(kinds).flatMap(([fold, entries]) => {
+  return Array.from(groupBy(items, kindOf)).flatMap(([fold, entries]) => {
     if (entries.length <= MANY) return entries
     const isOpen = opened.has(fold)
     return [{ fold, entries, isOpen }, ...(isOpen ? entries : [])]

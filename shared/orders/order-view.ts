@@ -1,3 +1,4 @@
+import { groupBy } from '../base/lists'
 import { DAY } from '../base/time'
 import type { OrderMargin } from '../ownerclan/match-record'
 import { isUnclearMatch } from './next-actions'
@@ -36,16 +37,8 @@ const pairText = (one: string, other: string): string =>
 const URGENCY: Readonly<Record<OrderSection, number>> = { claim: 0, action: 1, done: 2 }
 
 /** The lines of each order by its key, in the order in which they were read. */
-export function linesByOrder(lines: readonly OrderLine[]): Map<string, OrderLine[]> {
-  const orders = new Map<string, OrderLine[]>()
-  for (const line of lines) {
-    const key = orderKey(line)
-    const order = orders.get(key)
-    if (order === undefined) orders.set(key, [line])
-    else order.push(line)
-  }
-  return orders
-}
+export const linesByOrder = (lines: readonly OrderLine[]): Map<string, OrderLine[]> =>
+  groupBy(lines, orderKey)
 
 export const groupOrders = (lines: readonly OrderLine[]): OrderGroup[] =>
   Array.from(linesByOrder(lines), ([key, members]) => groupOf(key, members))

@@ -1,3 +1,4 @@
+import { groupBy } from '../../../shared/base/lists'
 import { SECOND } from '../../../shared/base/time'
 import type { IpcResult } from '../../../shared/bridge-contract'
 import { getShippingCompanyCode } from '../../../shared/orders/delivery-company'
@@ -39,11 +40,7 @@ interface StoreWork {
  * that.
  */
 async function byStore(targets: readonly BulkTarget[], view: BulkView, work: StoreWork) {
-  const stores = new Map<string, BulkTarget[]>()
-  for (const target of targets) {
-    const { storeId } = target.group.representative
-    stores.set(storeId, [...(stores.get(storeId) ?? []), target])
-  }
+  const stores = groupBy(targets, ({ group }) => group.representative.storeId)
   // The stores take turns.
   for (const [storeId, own] of stores) {
     if (view.isStopped()) {

@@ -1,3 +1,4 @@
+import { groupBy } from '../../base/lists'
 import { recordOf } from '../../base/checks'
 import { textOf } from '../../orders/reading/values'
 import type { St11BulkHeader } from './bulk-columns'
@@ -97,13 +98,12 @@ export function summarizeSt11RowRejections(
 ): string | undefined {
   const [first] = rejected
   if (first === undefined) return undefined
-  const groups = new Map<string, string[]>()
-  for (const { code, error } of rejected) groups.set(error, [...(groups.get(error) ?? []), code])
-  const reasons = [...groups]
+  const reasons = [...groupBy(rejected, ({ error }) => error)]
     .toSorted(([, a], [, b]) => b.length - a.length)
-    .map(([error, codes]) => {
-      const more = codes.length > MOST_NAMED ? '…' : ''
-      return `"${error}" ${codes.length}건(${codes.slice(0, MOST_NAMED).join(',')}${more})`
+    .map(([error, rows]) => {
+      const codes = rows.slice(0, MOST_NAMED).map(({ code }) => code)
+      const more = rows.length > MOST_NAMED ? '…' : ''
+      return `"${error}" ${rows.length}건(${codes.join(',')}${more})`
     })
   const clue = describeSt11RowClue(cellsByCode.get(first.code))
   return (

@@ -1,3 +1,4 @@
+import { groupBy } from '../../base/lists'
 import type { PreparedProduct } from '../../products/prepared-product'
 import { type CategoryTables, SEPARATOR, shippedTables, type TossLeaf } from './category-tables'
 import { sourcePathOf } from './payload'
@@ -33,12 +34,7 @@ const parentOf = ({ path }: TossLeaf) => path.slice(0, Math.max(0, path.lastInde
 /** Finds the leaf of Toss for a product that was prepared for other marketplaces. */
 export function categoryRules({ leaves, naver, eleven, elevenOverrides }: CategoryTables) {
   const byId = new Map(leaves.map((leaf) => [leaf.id, leaf]))
-  const byParent = new Map<string, TossLeaf[]>()
-  for (const leaf of leaves) {
-    const siblings = byParent.get(parentOf(leaf))
-    if (siblings) siblings.push(leaf)
-    else byParent.set(parentOf(leaf), [leaf])
-  }
+  const byParent = groupBy(leaves, parentOf)
   const searchable = leaves.map(({ name, path }) => ({ name: reduced(name), path: reduced(path) }))
   const paths = new SimilarTexts(leaves.map(({ path }) => path))
   const names = new SimilarTexts(leaves.map(({ name }) => name))

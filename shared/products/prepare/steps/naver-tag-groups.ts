@@ -1,3 +1,4 @@
+import { groupBy } from '../../../base/lists'
 import { isRecord } from '../../../base/checks'
 import type { NaverTag } from '../../prepared-product'
 import type { PrepareInput } from '../types'
@@ -35,14 +36,8 @@ export class TagPool {
 }
 
 /** Tags of the same text, which have different codes. The model sees each text once, as the first is written. */
-export function groupTags(tags: readonly NaverTag[]): Map<string, NaverTag[]> {
-  const groups = new Map<string, NaverTag[]>()
-  for (const tag of tags) {
-    const key = squeezed(tag.text)
-    groups.set(key, [...(groups.get(key) ?? []), tag])
-  }
-  return groups
-}
+export const groupTags = (tags: readonly NaverTag[]): Map<string, NaverTag[]> =>
+  groupBy(tags, ({ text }) => squeezed(text))
 
 export const shownTexts = (groups: Iterable<NaverTag[]>): string[] =>
   [...groups].flatMap(([first]) => (first ? [first.text] : []))
