@@ -16,7 +16,8 @@ import { Screen, type ScreenOptions } from './screen'
 const withoutTabs: CreatePageOptions = { type: 'window', windowBounds: { windowState: 'fullscreen' } }
 
 /*
- * Opens the real page in a real browser, with a backend behind it in place of the main process. Tests take `testStage`.
+ * Opens the real page in a real browser, with a backend behind it in place of the main process. Tests take the one
+ * of `test-stage.ts`.
  *
  *   const stage = await openStage()
  *   const screen = await stage.open({ theme: 'dark', width: 1180 })
