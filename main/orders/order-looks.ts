@@ -1,11 +1,12 @@
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { Clock } from '../base/clock'
 import type { MarketOrders } from '../market/orders/market-orders'
 import type { OrderBoard } from './order-board'
 
 interface OrderLooksDeps {
   clock: Pick<Clock, 'now'>
-  board: Pick<OrderBoard, 'current' | 'see'>
-  marketOf: (storeId: string) => MarketOrders
+  board: { readonly current: Pick<OrdersSnapshot, 'stores' | 'orders'> } & Pick<OrderBoard, 'see'>
+  marketOf: (storeId: string) => Pick<MarketOrders, 'look'>
   /** Reads the whole store, and returns whether that succeeded. */
   readStore: (storeId: string) => Promise<boolean>
   readStoreLater: (storeId: string) => void
