@@ -42,13 +42,13 @@ test('products that are uploaded stand on the store, and can be completed there'
   const plain = preparedProduct({ productId: 'WUPLD01', title, description: `<p>${title}</p>` })
   const options = productOptions(['색상'], { 빨강: [13_240, 5], 파랑: [15_000, 7] })
   const product = preparedProduct({ productId: 'WUPLD02', options })
-  const taken = preparedProduct({ productId: 'WTAKEN1', description: '' })
-  setup.products.add(living.naverAccountId, { code: 'QV_WTAKEN1', name: '컵', price: 9000 })
+  const bad = rowOf(preparedProduct({ productId: 'WUPLD03', description: '' }))
+  bad.cells.판매가 = 0
   setup.products.add(camping.naverAccountId, { code: 'QV_WUPLD01', name: '컵', price: 9000 })
 
   const { before, after, outcomes, found, byNumber } = await visit(async (center) => {
     const capacity = () => center.run((port) => port.capacity())
-    const workbook = await buildRegisterWorkbook([plain, product, taken].map(rowOf), form)
+    const workbook = await buildRegisterWorkbook([rowOf(plain), rowOf(product), bad], form)
     const counted = await capacity()
     expect(await center.run((port) => port.uploadProgress())).toBe('-1')
     await center.run((port) => port.upload(workbook))
@@ -69,7 +69,7 @@ test('products that are uploaded stand on the store, and can be completed there'
   expect(outcomes).toMatchObject([
     { saved: true },
     { saved: true },
-    { saved: false, reason: '필수 항목을 입력해 주세요., 이미 사용 중인 판매자 상품코드입니다.' },
+    { saved: false, reason: expect.stringContaining('확인해 주세요., 필수 항목을 입력해 주세요.') },
   ])
   expect(after).toEqual({ ...before, current: before.current + 2, room: before.room - 2 })
   expect(before.accountNo).toBe(String(setup.account(living.naver.naverId).channels[0]?.accountNo))

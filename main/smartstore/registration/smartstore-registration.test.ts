@@ -102,7 +102,7 @@ beforeEach(() => {
     forbiddenWords: new ForbiddenWords({ clock, api }),
     categoryName: categoryNames('assets/smartstore-categories.tsv'),
     enrichments,
-    catalog: { lookup: () => undefined },
+    catalog: { lookup: () => undefined, productIds: () => undefined },
     productOperations,
     prepareOwnerclanCodes: (...request) => prepare(...request),
     isDeletingProducts: () => false,

@@ -170,7 +170,6 @@ export class BulkRegistrations {
       [!(Number(row.판매가) > 0), '판매가를 확인해 주세요.'],
       [needed.includes(''), '필수 항목을 입력해 주세요.'],
       [prices?.length !== quantities?.length, '옵션가와 재고수량의 개수가 다릅니다.'],
-      [this.book.byCode(accountId, code).length > 0, '이미 사용 중인 판매자 상품코드입니다.'],
       [category.restrictProductRegist === true, '상품 등록이 제한된 카테고리입니다.'],
       [rights.length > 0, '판매 권한이 필요한 카테고리입니다.'],
       [duties.includes('CHILD_CERTIFICATION'), '어린이제품 인증 정보를 입력해 주세요.'],
