@@ -82,14 +82,19 @@ export function openStores(
     },
     clock,
   })
+  const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
+  const isLoggedIn = async (storeId: string): Promise<boolean> =>
+    (await marketplaceOf(storeId).checkStatus(storeId)).state === 'logged-in'
   return {
     marketplaces,
+    marketplaceOf,
     list,
     setup,
+    isLoggedIn,
     /** Asks the marketplace anew; other checks are remembered for a while. */
-    isStillLoggedIn: async (storeId: string): Promise<boolean> => {
+    isStillLoggedIn: (storeId: string): Promise<boolean> => {
       smartstore.invalidateLoginChecks()
-      return (await marketplaces[list.storeMarkets(storeId)].checkStatus(storeId)).state === 'logged-in'
+      return isLoggedIn(storeId)
     },
     handlers: {
       stores: {
