@@ -1,5 +1,6 @@
 import text from '../../../in-page/bulk-registration?text'
 import { recordOf, textFrom } from '../../../shared/base/checks'
+import { SECOND } from '../../../shared/base/time'
 import type { Fields } from '../../../shared/products/center/center-form'
 import type { CategoryRestriction } from '../../../shared/products/center/category-restriction'
 import type { CategoryAttribute } from '../../../shared/products/prepare/types'
@@ -18,6 +19,7 @@ import { accountNoOf } from '../center/addresses'
 import type { CenterPage } from '../center/center-page'
 import type { WithCenterSession } from '../center/center-session'
 import { deletePort } from './deletion'
+import { forms } from './product-forms'
 import { findByCodes } from './find-by-codes'
 import { deleteNewlyRegisteredProducts } from './new-products'
 
@@ -64,6 +66,7 @@ export interface RegisterPort {
   upload: (workbook: Uint8Array, leaving?: () => void) => Promise<void>
   /** `100` when the last upload is done, `-1` when there was none. Empty when the center has told that of another store. */
   uploadProgress: () => Promise<string>
+  stopSale: (id: string) => Promise<unknown>
   /** One for each row of the last upload, in their order. */
   uploadOutcomes: () => Promise<RowOutcome[]>
 }
@@ -153,6 +156,11 @@ function registerPort(page: CenterPage, accountId: string): RegisterPort {
     async uploadProgress() {
       const { progress } = recordOf(await request(`${BULK}?_action=excelSaveProgress`))
       return (await page.otherStore()) === undefined ? String(progress) : ''
+    },
+
+    async stopSale(id) {
+      await page.assertOwnStore()
+      return page.centerCall(forms.call('stopSale', id, SECOND), { sendOnce: true })
     },
 
     async uploadOutcomes() {

@@ -60,6 +60,7 @@ export class FakeCenter {
     attributes: async () => [],
     recommendTags: async () => [],
     assertOwnStore: async () => {},
+    stopSale: async () => {},
     upload: async (workbook, leaving) => {
       leaving?.()
       const rows: BulkRow[] = JSON.parse(new TextDecoder().decode(workbook))
