@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { CollectProgress } from '../../shared/orders/collect-progress-record'
 import { type FirstOrders, updatedOrders } from '../../shared/orders/orders-update'
 import { someLine } from '../../shared/orders/some-line'
 import type { OrdersUpdate } from '../../shared/orders/orders-update'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { followOrders } from './orders-feed'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -56,4 +58,28 @@ test('whatever the page misses or hears too early, it ends with the whole truth'
   await answer()
   expect(shown.slice(2)).toEqual(['1 2 3 4', '1 2 3 4 5'])
   expect(answers).toEqual([])
+})
+
+test('a collection does not seem to go back while the board is being read', async () => {
+  const at = (startedAt: number): CollectProgress => ({ startedAt, full: true, phase: 'stores', stores: [] })
+  const data = { ...state, number: 1, orders: [], progress: at(1) }
+  let goOn: (progress: CollectProgress) => void = () => {}
+  let answer = () => {}
+  vi.stubGlobal('kovela', {
+    orders: {
+      onUpdated: () => () => {},
+      onProgress(listener: typeof goOn) {
+        goOn = listener
+        return () => {}
+      },
+      get: () => new Promise((resolve) => (answer = () => resolve({ ok: true, data }))),
+    },
+  })
+  const shown: (number | undefined)[] = []
+  const show = ({ progress }: OrdersSnapshot) => void shown.push(progress?.startedAt)
+  const { first } = followOrders({ take: show, progress: show, failed: expect.unreachable })
+  goOn(at(2))
+  answer()
+  await first
+  expect(shown.at(-1)).toBe(2)
 })

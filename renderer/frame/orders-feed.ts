@@ -1,3 +1,4 @@
+import type { CollectProgress } from '../../shared/orders/collect-progress-record'
 import { type OrdersUpdate, updatedOrders, wholeOrders } from '../../shared/orders/orders-update'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { dataOf } from '../ui/bridge'
@@ -14,8 +15,8 @@ interface OrdersReader {
 export function followOrders({ take, progress: takeProgress, failed }: OrdersReader) {
   let known: OrdersSnapshot | undefined
   let number: number | undefined
-  /** What is told while the whole state is being read. */
-  let early: OrdersUpdate[] | undefined
+  /** Hears again what is told while the whole state is being read. */
+  let early: (() => void)[] | undefined
   let hasEnded = false
 
   const publish = (orders: OrdersSnapshot, initial = false) => {
@@ -24,7 +25,7 @@ export function followOrders({ take, progress: takeProgress, failed }: OrdersRea
   }
 
   async function read() {
-    const told: OrdersUpdate[] = (early = [])
+    const told: (() => void)[] = (early = [])
     try {
       const whole = await wholeOrders(
         () => dataOf(kovela.orders.get()),
@@ -34,7 +35,7 @@ export function followOrders({ take, progress: takeProgress, failed }: OrdersRea
       early = undefined
       number = whole.number
       publish(whole, known === undefined)
-      for (const update of told) hear(update)
+      for (const hearAgain of told) hearAgain()
     } catch (error) {
       if (hasEnded || early !== told) return
       early = undefined
@@ -46,19 +47,20 @@ export function followOrders({ take, progress: takeProgress, failed }: OrdersRea
     if (update.number === undefined) {
       early = undefined
       publish(updatedOrders({ orders: [] }, update))
-    } else if (early !== undefined) early.push(update)
+    } else if (early !== undefined) early.push(() => hear(update))
     else if (known !== undefined && update.number === Number(number) + 1) {
       number = update.number
       publish(updatedOrders(known, update))
     } else if (known === undefined || update.number > Number(number)) void read()
   }
 
-  const ends = [
-    kovela.orders.onUpdated(hear),
-    kovela.orders.onProgress((progress) => {
-      if (known !== undefined) takeProgress((known = { ...known, progress }))
-    }),
-  ]
+  function hearProgress(progress?: CollectProgress) {
+    // What is being read may be from before the next store's turn, which takes a minute.
+    early?.push(() => hearProgress(progress))
+    if (known !== undefined) takeProgress((known = { ...known, progress }))
+  }
+
+  const ends = [kovela.orders.onUpdated(hear), kovela.orders.onProgress(hearProgress)]
   return {
     first: read(),
     end: () => {
