@@ -16,6 +16,8 @@ import { LoginOpenError, LoginStatusError } from '../market/center/center-work'
 import { LoggedOutError, MarketCooldownError, type MarketGovernor } from '../market/traffic/market-governor'
 import {
   type AnswerOutcome,
+  GONE,
+  isGone,
   laterText,
   type MarketInquiries,
   type ReadInquiry,
@@ -102,8 +104,9 @@ export class InquiryAnswers {
       }
       outcome = await market.answer({ store, read, text, sending })
     } catch (error) {
+      if (isGone(error)) outcome = GONE
       // What counts is how far it had come.
-      obstacle = obstacleIn(error)
+      else obstacle = obstacleIn(error)
     }
     const isCurrent = signal() === life
     if (outcome?.answeredBefore) {

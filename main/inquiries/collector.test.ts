@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
-import { INQUIRY_UNCERTAIN } from '../../shared/inquiries/answer-text'
+import { INQUIRY_UNCERTAIN, QUESTION_GONE } from '../../shared/inquiries/answer-text'
 import type { InquiriesSnapshot, Inquiry } from '../../shared/inquiries/inquiry-record'
 import type { CollectorStore } from '../../shared/stores/store-record'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
+import { MarketRequestError } from '../market/center/center-answer'
 import { LoginStatusError } from '../market/center/center-work'
-import type { MarketInquiries, ReadInquiry } from '../market/market-inquiries'
+import type { AnswerOutcome, MarketInquiries, ReadInquiry } from '../market/market-inquiries'
 import { unpacedGovernor } from '../market/traffic/unpaced-governor'
 import { type CollectedInquiries, InquiryCollector } from './collector'
 
@@ -267,14 +268,27 @@ test('an answer counts more than a list that was read before it', async () => {
   expect([keys(), doubt('b')]).toEqual(['abc', [true, true]])
 })
 
-test('an inquiry that somebody has answered elsewhere leaves the list, and the seller hears why', async () => {
-  answering = async () => ({ stored: false, answeredBefore: true })
+test.each<[string, () => Promise<AnswerOutcome>, string, string]>([
+  [
+    'somebody has answered elsewhere',
+    async () => ({ stored: false, answeredBefore: true }),
+    'INQUIRY_ANSWERED',
+    '이미 답변된 문의입니다',
+  ],
+  [
+    'its customer has deleted',
+    async () => Promise.reject(new MarketRequestError('문의를 찾을 수 없습니다.', { status: 400 })),
+    'INQUIRY_GONE',
+    QUESTION_GONE,
+  ],
+])('an inquiry that %s leaves the list, and the seller hears why', async (_, answer, code, message) => {
+  answering = answer
   collector.start()
   await collector.refreshInquiries()
   asked = []
   expect(await collector.answerInquiry('a', '네, 됩니다.')).toEqual({
     ok: false,
-    error: { code: 'INQUIRY_ANSWERED', message: '이미 답변된 문의입니다' },
+    error: { code, message },
   })
   expect(keys()).toBe('bc')
   await clock.advance(30 * SECOND)

@@ -128,7 +128,10 @@ export interface MarketInquiries<Origin = unknown> {
     /** Called now and then while it takes long. */
     progress?: InquiryProgress,
   ): Promise<ReadInquiry<Origin>[]>
-  /** Sends the answer, unless the marketplace shows one already, and reads it back. Never sends it twice. */
+  /**
+   * Sends the answer, unless the marketplace shows one already, and reads it back. Never sends it twice. May reject with
+   * what the marketplace says of a question that `isGone`.
+   */
   answer(answer: InquiryAnswer<Origin>): Promise<AnswerOutcome>
   /** Called when the store was logged out or deleted, and when the seller has signed out. */
   forget?(storeId: string): void
