@@ -6,6 +6,8 @@ import { freshOrders } from './fresh-orders'
 
 const state = { lookbackDays: 30, manualOnly: false, stores: [] }
 
+const lineOf = (storeId: string, orderNo: string) => someLine({ storeId, orderNo, productOrderNo: orderNo })
+
 test('new orders stay new until all stores are collected again, and old ones never become new', () => {
   const fresh = freshOrders()
   const collected = (collectedAt: number, numbers: string[], full = true, initial = false) => {
@@ -34,5 +36,20 @@ test('a window that opens during a collection takes no old order for a new one, 
   fresh.add([orderKey(told)])
   expect([...fresh.keys()]).toEqual([orderKey(told)])
   fresh.take({ ...state, running: false, orders: [old, told, next], collectedAt: 2 }, false)
+  expect([...fresh.keys()]).toEqual([orderKey(next)])
+})
+
+test('what a store has when it is first read is not new, after the start and after its login', () => {
+  const fresh = freshOrders()
+  const shown = { ...state, running: false, orders: ['a', 'b'].map((orderNo) => lineOf('first', orderNo)) }
+  const single: CollectProgress = { startedAt: 1, full: false, phase: 'done', stores: [] }
+  fresh.take({ ...shown, orders: [] }, true)
+  fresh.take({ ...shown, collectedAt: 1 }, false)
+  expect([...fresh.keys()]).toEqual([])
+  shown.orders.push(lineOf('second', 'c'), lineOf('second', 'd'))
+  fresh.take({ ...shown, collectedAt: 2, progress: single }, false)
+  expect([...fresh.keys()]).toEqual([])
+  const next = lineOf('second', 'e')
+  fresh.take({ ...shown, orders: [...shown.orders, next], collectedAt: 3, progress: single }, false)
   expect([...fresh.keys()]).toEqual([orderKey(next)])
 })

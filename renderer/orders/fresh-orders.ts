@@ -7,6 +7,8 @@ export function freshOrders() {
   let collectedAt: number | undefined
   /** Every line that was ever shown: a store that could not be read for a while brings its old orders back. */
   const known = new Set<string>()
+  /** What a store has when it is first read was there before. */
+  const readStores = new Set<string>()
   let keys: ReadonlySet<string> = new Set()
   return {
     keys: () => keys,
@@ -19,10 +21,14 @@ export function freshOrders() {
       // A window that opens while a collection runs sees the orders of the one before.
       if (snapshot.running && !initial) return
       collectedAt = snapshot.collectedAt
-      const lines = snapshot.orders.filter((line) => !known.has(lineKey(line)))
+      const { orders, stores } = snapshot
+      const lines = orders.filter((line) => !known.has(lineKey(line)))
+      const fresh = lines.filter((line) => readStores.has(line.storeId) && !isComingBack(line)).map(orderKey)
       for (const line of lines) known.add(lineKey(line))
+      for (const { storeId } of [...orders, ...stores.filter(({ state }) => state === 'ok')]) {
+        readStores.add(storeId)
+      }
       if (initial) return
-      const fresh = lines.filter((line) => !isComingBack(line)).map(orderKey)
       // Each order that is worked on has its store read again. A notice of new orders must still find them then.
       keys = new Set(snapshot.progress?.full === false ? [...keys, ...fresh] : fresh)
     },
