@@ -40,6 +40,8 @@ export function autoOrderShop(work = someWork()) {
     isOurs: true,
     /** Reads the orders of the store again. */
     renew: async () => true,
+    /** The numbers of orders that their marketplace doesn't show then. */
+    hidden: new Set<string>(),
     /** How often another run was asked for. */
     again: 0,
     /** The numbers of gifts whose receivers have given no address. */
@@ -58,7 +60,10 @@ export function autoOrderShop(work = someWork()) {
       linked: () => false,
       isOurs: async () => supplier.isOurs,
       awaitsAddress: ({ orderNo }) => supplier.gifts.has(orderNo),
-      lookAt: async (_, orderNos) => ((await supplier.renew()) ? new Set(orderNos) : undefined),
+      async lookAt(_, orderNos) {
+        if (!(await supplier.renew())) return undefined
+        return new Set(orderNos.filter((orderNo) => !supplier.hidden.has(orderNo)))
+      },
       again: () => supplier.again++,
       balanceChanged: (stores) => (supplier.short = stores),
       bought: () => {},

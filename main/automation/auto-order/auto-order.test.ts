@@ -84,6 +84,22 @@ test('what its buyer has cancelled since the last reading is not bought, and nei
   expect([bought, stateOf('1')]).toEqual([['2'], undefined])
 })
 
+test('the seller hears of an order that its marketplace never shows when its turn comes', async () => {
+  const { work, autoOrder, supplier, bought } = shop()
+  work.order('hidden')
+  supplier.hidden.add('hidden')
+  for (let hour = 0; hour < 5; hour++) {
+    // The supplier is well.
+    work.order(String(hour))
+    await autoOrder.run()
+    work.pass(55 * MINUTE)
+  }
+  expect(bought).toEqual(['0', '1', '2', '3', '4'])
+  expect(work.recollected).toEqual(['s'])
+  const told = work.notices.map(({ title }) => title).filter((title) => !/^자동 발주 \d/.test(title))
+  expect(told).toEqual(['자동 발주하지 못한 주문 1건 · 직접 확인 필요'])
+})
+
 test('gifts without an address hold up no other order, and are bought when they have one', async () => {
   const { work, autoOrder, supplier, bought } = shop()
   for (let gift = 1; gift <= 20; gift++) {
