@@ -2,14 +2,15 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { DAY } from '../../../shared/base/time'
+import { DAY, MINUTE } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
-import { MINUTE } from '../../../shared/base/time'
+import type { OrderLine } from '../../../shared/orders/order-line'
 import { hanaSt11 } from '../../../stand-ins/seed'
 import { standInSt11 } from '../../../stand-ins/st11'
 import { directPage } from '../../../tools/testing/st11-direct'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { SoldHistories } from '../../market/orders/sold-history'
+import { wantedOrders } from '../../market/orders/store-orders'
 import { OrderRefs } from './order-refs'
 import { St11Orders } from './st11-orders'
 
@@ -37,6 +38,10 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 const read = (signal = new AbortController().signal) =>
   orders.read(directPage(st11), store, { signal, sold: sold.begin(store.storeId) })
+const lookAt = async (lines: readonly OrderLine[]) => {
+  const wanted = wantedOrders(lines, Date.now())
+  return wanted && orders.look(directPage(st11), wanted)
+}
 const book = () => st11.orders.of(hanaSt11.sellerNo)
 
 test('reads every order with its receiver, its fee and its cancellation', async () => {
@@ -157,7 +162,7 @@ test('a buyer who has cancelled some pieces since is noticed right before the pu
       if (Object(body).key === '02') answer.dataList.push(row)
     },
   })
-  const look = await orders.look(directPage(st11), lines)
+  const look = await lookAt(lines)
   const shown = { productOrderStatus: 'PAYED', claimStatus: 'CANCEL_DONE', isPartClaim: true }
   expect(look?.orders.filter(isWanted)).toEqual([expect.objectContaining(shown)])
 })
@@ -167,7 +172,7 @@ test('an order that was paid days after it was made is found right before its pu
   order.purchase.orderedAt = Date.now() - 3 * DAY
   const isWanted = ({ orderNo }: { orderNo: string }) => orderNo === order.purchase.orderNo
   const lines = (await read()).orders.filter(isWanted)
-  expect((await orders.look(directPage(st11), lines))?.orders).toHaveLength(1)
+  expect((await lookAt(lines))?.orders).toHaveLength(1)
 })
 
 test('an order whose product cannot be read has no receiver, so nothing wrong is bought for it', async () => {
