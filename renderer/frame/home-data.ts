@@ -5,7 +5,7 @@ import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginStatus } from '../../shared/market/login'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { type ShownOrder, ShownOrders } from '../../shared/orders/shown-orders'
-import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import { ask } from '../ui/bridge'
 import { follow } from '../ui/follow'
@@ -162,7 +162,10 @@ export class HomeData {
   /** The inquiries of a store may have been read after its orders, and have met a lost login. */
   #takeConnections(inquiries?: InquiriesSnapshot, known?: InquiriesSnapshot) {
     const before = new Map(known?.stores.map((row) => [row.storeId, row.collectedAt]))
-    const orders = new Map(this.orders?.stores.map((row) => [row.storeId, row.collectedAt]))
+    // Where the orders can't be read, that says nothing of the login.
+    const toldAt = (row: StoreCollection) =>
+      stateOfCollection(row) === 'unknown' ? row.readAt : row.collectedAt
+    const orders = new Map(this.orders?.stores.map((row) => [row.storeId, toldAt(row)]))
     for (const { storeId, state, collectedAt } of inquiries?.stores ?? []) {
       const isNews = collectedAt !== before.get(storeId) && collectedAt > (orders.get(storeId) ?? 0)
       if (isNews && state !== 'error')

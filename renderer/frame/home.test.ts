@@ -97,6 +97,8 @@ test('the menu tells of a lost login that the inquiries have met, also when a lo
     collectedAt: Date.now() + 1,
   } as const
   backend.inquiries.stores = [lost, ...backend.inquiries.stores.slice(3)]
+  const [, , , fourth] = backend.orders.stores
+  Object.assign(fourth!, { state: 'error', readAt: 1, collectedAt: Date.now() + 1 })
   let answer = () => {}
   const get = () => new Promise<typeof backend.orders>((resolve) => (answer = () => resolve(backend.orders)))
   const screen = await stage.open({ backend, handlers: { orders: { get } } })
@@ -105,6 +107,10 @@ test('the menu tells of a lost login that the inquiries have met, also when a lo
   await screen.holds(`document.querySelector('.nav-item').title.startsWith('주문관리 · ')`)
   const entry = `document.querySelector('.nav-store[title^="별빛주방"]')?.title`
   expect(await screen.page.evaluate(entry)).toMatch('로그인 필요')
+  // The orders of another store can't be read, which the board says.
+  expect(await screen.page.evaluate(`document.querySelector('.nav-item[title^="스토어"]').title`)).toBe(
+    '스토어 · 1건',
+  )
 })
 
 test('what is pushed between press and release loses no click', async () => {
