@@ -179,6 +179,7 @@ test('an approval that could not be sent at all is tried again after a while', a
   await autoCancel.run()
   expect(sent).toHaveLength(1)
   work.pass(10 * MINUTE)
+  expect(work.recollected).toEqual(['s'])
   await autoCancel.run()
   expect([...sent.slice(1), ...states()]).toEqual(['approve 1-1', 'approve 2-1', 'done', 'done'])
 })

@@ -95,13 +95,13 @@ export class AutoCancel {
     this.#sending = new SendingApart({ clock: deps.clock, keyOf: ({ row }) => orderKey(row) })
     const end = (row: AutoCancelEntry, state: AutoCancelState, reason?: string) =>
       this.#end(row, state, reason)
-    const common = { ...deps, journal: this.#journal, end }
+    const tryAgain = (storeId: string) => this.#next.plan(storeId)
+    const common = { ...deps, journal: this.#journal, end, tryAgain }
     this.#approvals = new CancelApprovals(common)
     this.#supplier = new SupplierCancellations({
       ...common,
       mayChange: (turn) => this.#mayGoOn(turn.store.storeId) && this.#counts(turn),
       tell: (...news) => this.#news.supplierDid(...news),
-      tryAgain: (storeId) => this.#next.plan(storeId),
     })
   }
 

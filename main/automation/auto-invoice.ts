@@ -20,11 +20,13 @@ import { linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import type { Clock } from '../base/clock'
 import { isDueAgain, nextTryOf, SendingApart } from './apart'
 import { Journal } from './journal'
 import { LongWaits } from './long-waits'
 import { News, type NewsDeps } from './news'
-import { Rests } from './rests'
+import { NextTry, type NextTryDeps } from './next-try'
+import { StoreRests } from './store-rests'
 
 const REGISTERED = '송장 ✓'
 const UNCERTAIN = '송장 등록 결과 확인 필요 · 센터에서 확인하세요'
@@ -54,7 +56,8 @@ const states: Readonly<Record<AutoInvoiceMark['state'], true>> = {
   uncertain: true,
 }
 
-interface AutoInvoiceDeps extends NewsDeps {
+interface AutoInvoiceDeps extends NewsDeps, NextTryDeps {
+  clock: Clock
   /** `auto-invoice.json` in the data folder. */
   file: string
   /** This computer does the automatic work; with a store, the seller wants it there too. */
@@ -99,12 +102,14 @@ export class AutoInvoice {
   /** Lines whose numbers the supplier does not tell this account. */
   readonly #unlisted: LongWaits
   /** The stores that could not be worked on. */
-  readonly #rests: Rests
+  readonly #rests: StoreRests
+  readonly #next: NextTry
   readonly #sending: SendingApart<OrderLine>
 
   /** Throws when the journal cannot be read. */
   constructor(private readonly deps: AutoInvoiceDeps) {
-    this.#rests = new Rests(deps.clock)
+    this.#next = new NextTry(deps)
+    this.#rests = new StoreRests({ ...deps, tryAgain: this.#next.plan })
     this.#sending = new SendingApart<OrderLine>({ clock: deps.clock, keyOf: lineKey })
     this.#journal = new Journal<AutoInvoiceEntry>({
       file: deps.file,
@@ -157,7 +162,10 @@ export class AutoInvoice {
     this.#recover()
   }
 
-  readonly stop = () => void (this.#stopped = true)
+  readonly stop = () => {
+    this.#stopped = true
+    this.#next.stop()
+  }
 
   readonly mark = (line: OrderLine) => {
     const row = this.#newest.get(lineKey(line))

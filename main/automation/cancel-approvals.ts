@@ -9,7 +9,7 @@ import type { Clock } from '../base/clock'
 import { nextTryOf } from './apart'
 import { type AutoCancelEntry, CHECK_RESULT } from './auto-cancel-journal'
 import type { Journal } from './journal'
-import { Rests } from './rests'
+import { StoreRests } from './store-rests'
 
 /** Nothing is left to do at the supplier. */
 const NOT_APPROVED = '오너클랜에서 취소됨 · 마켓 승인 대기'
@@ -30,6 +30,8 @@ interface Collaborators extends ApprovalDeps {
   journal: Journal<AutoCancelEntry>
   /** Writes down what has become of the order, and tells the seller. */
   end: (row: AutoCancelEntry, state: AutoCancelState, reason?: string) => void
+  /** Has the store's next run come soon. */
+  tryAgain: (storeId: string) => void
 }
 
 /** An order whose cancellation is to be approved at the marketplace. */
@@ -41,10 +43,10 @@ export interface Approval {
 /** Approves cancellations at their marketplace. */
 export class CancelApprovals {
   /** The stores where nothing could be approved. */
-  readonly #rests: Rests
+  readonly #rests: StoreRests
 
   constructor(private readonly deps: Collaborators) {
-    this.#rests = new Rests(deps.clock)
+    this.#rests = new StoreRests(deps)
   }
 
   /** Whether the lines of an order can't be approved in this run. */
