@@ -35,7 +35,7 @@ interface KakaoDeps {
   /** `kakao-outbox.json` */
   file: StateFile
   settings: () => AppSettings
-  /** Somebody is signed in, and this computer does the automatic work. */
+  /** Somebody is signed in, and no other computer does the automatic work. */
   enabled: () => boolean
   status: () => Promise<KakaoStatus>
   send: (event: KakaoEvent) => Promise<{ sent: boolean; skipped?: string }>

@@ -42,6 +42,7 @@ interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | '
     clear: (storeId: string) => void
   }
   automationOwner: LoginContinueDeps['automationOwner']
+  worksElsewhere: LoginContinueDeps['worksElsewhere']
   /** The stores that the seller has logged out. */
   holds: LoginContinueDeps['holds']
   tries: LoginContinueDeps['tries']
@@ -96,6 +97,7 @@ export class MarketLogin {
       },
       isPaused: (market) => governor.cooldown(areaOf[market].area) !== undefined,
       automationOwner: deps.automationOwner,
+      worksElsewhere: deps.worksElsewhere,
       holds: deps.holds,
       tries: deps.tries,
       isLoginOpen: (market, storeId) => marketplaces[market].isLoginOpen(storeId),

@@ -49,6 +49,7 @@ export function openLogins(
     governor,
     settings: settings.getSettings,
     automationOwner: life.automationOwner,
+    worksElsewhere: () => life.lease.standing() === 'other',
     holds: new LoginHolds({ file: file('login-holds.json'), clock }),
     tries: new LoginTries({ file: file('login-tries.json'), clock }),
     orders: {

@@ -93,7 +93,8 @@ export function openNotices(
     clock,
     file: files.own('kakao-outbox.json'),
     settings: settings.getSettings,
-    enabled: () => life.signedIn() && life.automationOwner(),
+    // The last login may be lost, and the work given back for that. Nobody else tells the phone then.
+    enabled: () => life.signedIn() && (life.automationOwner() || life.lease.snapshot().vacant),
     status: () => api.getKakaoStatus(),
     send: (event) => api.postKakaoOrderEvent(event),
     hasInquiries: (storeId) =>

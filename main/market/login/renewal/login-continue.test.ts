@@ -85,6 +85,7 @@ function begin(folder = mkdtempSync(join(tmpdir(), 'logins-'))) {
     },
     isPaused: () => market.isPaused,
     automationOwner: () => true,
+    worksElsewhere: () => false,
     holds: new LoginHolds({ file: join(folder, 'holds.json'), clock }),
     tries: new LoginTries({ file: join(folder, 'tries.json'), clock }),
     isLoginOpen: (_market, storeId) => open.has(storeId),

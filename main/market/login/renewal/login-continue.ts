@@ -34,6 +34,8 @@ export interface LoginContinueDeps {
   lightStatus: () => OrdersSnapshot | undefined
   /** Whether this computer does the seller's automatic work. */
   automationOwner: () => boolean
+  /** Whether another computer does it: then nothing stands still because of a login that is missing here. */
+  worksElsewhere: () => boolean
   /**
    * Logs in in a hidden window. Resolves when that has closed. `shown` is called when a person must go on in it.
    */
@@ -293,7 +295,7 @@ export class LoginContinue {
       // Also while it can't be seen, such as that of a store that is left out because its login window is open.
       const episode = this.#episodes.get(target.key)
       if (episode === undefined || episode.messageSent || now - episode.since < MESSAGE_AFTER_MS) continue
-      if (this.#episodes.isLongContested(target.key)) continue
+      if (this.#episodes.isLongContested(target.key) || this.deps.worksElsewhere()) continue
       episode.messageSent = true
       this.deps.kakao([loginMessage(target, episode, this.deps.kakaoDedupeKey)])
     }
