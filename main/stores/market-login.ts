@@ -62,6 +62,7 @@ export class MarketLogin {
   readonly loginContinue: LoginContinue
   readonly loginAlerts: LoginAlerts
   readonly #lookAgain = secondLook({
+    clock: { now: () => this.deps.clock.now() },
     targets: async () => groupLoginTargets(await this.#loginStores()),
     isDue: ({ market, slotId }) => this.deps.governor.needsSecondLook(areaOf[market].area, slotId),
     ask: ({ market, storeIds }) => this.deps.marketplaces[market].checkStatus(storeIds[0]!),

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { HOUR } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import { loginsOf } from '../../tools/month/events/logins'
 import type { Day } from './day'
 import { scene } from './scene'
@@ -18,5 +18,24 @@ scene(
     await logIn()
     await pass(2 * HOUR)
     expect(callsIn(world)).toHaveLength(logins.length)
+  },
+)
+
+scene(
+  'a center that breaks down after it knew no login is not asked every minute',
+  async ({ world, pass, collect }) => {
+    const { smartstore, toss, st11, time } = world
+    const sites = { smartstore: smartstore.sites, toss: toss.sites, st11: st11.sites }
+    const all = Object.values(sites).flat()
+    const ends = all.map((site) => site.fail('* /*', { status: 401, body: {} }))
+    time.after(5 * MINUTE, () => {
+      ends.forEach((end) => end())
+      for (const site of all) site.fail('* /*', { status: 503 })
+    })
+    await collect()
+    const asked = () => Object.values(sites).map((own) => own.flatMap((site) => site.calls('* /*')).length)
+    const before = asked()
+    await pass(5 * HOUR)
+    expect(Math.max(...asked().map((count, market) => count - before[market]!))).toBeLessThan(300)
   },
 )
