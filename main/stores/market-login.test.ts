@@ -121,6 +121,7 @@ async function begin(folder = mkdtempSync(join(tmpdir(), 'market-login-'))) {
   const login = new MarketLogin({
     automationOwner: () => true,
     worksElsewhere: () => other.works,
+    loggedInAgain: () => {},
     clock,
     stores,
     marketplaces,

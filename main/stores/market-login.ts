@@ -43,6 +43,8 @@ interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | '
   }
   automationOwner: LoginContinueDeps['automationOwner']
   worksElsewhere: LoginContinueDeps['worksElsewhere']
+  /** A person has logged in to an account that had lost its login. */
+  loggedInAgain: (market: MarketplaceType) => void
   /** The stores that the seller has logged out. */
   holds: LoginContinueDeps['holds']
   tries: LoginContinueDeps['tries']
@@ -182,7 +184,10 @@ export class MarketLogin {
   async login(storeId: string, title = this.deps.stores.get(storeId)?.title ?? ''): Promise<LoginStatus> {
     const market = this.deps.stores.storeMarkets(storeId)
     const session = this.deps.marketplaces[market]
+    const slot = session.slots.get(storeId) ?? session.slots.formerSlot?.(storeId)
+    const wasLost = slot !== undefined && this.deps.governor.isLoggedOut(areaOf[market].area, slot.slotId)
     const status = await session.openLogin(storeId, title)
+    if (wasLost && status.state === 'logged-in') this.deps.loggedInAgain(market)
     if (status.state === 'logged-in' || status.state === 'wrong-account') {
       // After a login on another account that account's stores can be read, and this one must show the wrong account.
       const storeIds = [...new Set([storeId, ...session.getLoginStores(storeId)])]

@@ -1,5 +1,7 @@
 import { expect } from 'vitest'
 import { HOUR, MINUTE } from '../../shared/base/time'
+import { marketAreas as markets, marketplacesByArea } from '../../shared/market/marketplace'
+import { doriNaver } from '../../stand-ins/seed'
 import { loginsOf } from '../../tools/month/events/logins'
 import type { Day } from './day'
 import { scene } from './scene'
@@ -37,5 +39,22 @@ scene(
     const before = asked()
     await pass(5 * HOUR)
     expect(Math.max(...asked().map((count, market) => count - before[market]!))).toBeLessThan(300)
+  },
+)
+
+scene(
+  'whoever logs in again at an idle computer reads that the one that works may need it, too',
+  async ({ world, pass, secondComputer }) => {
+    const other = await secondComputer()
+    other.computer.sleep()
+    for (const login of loginsOf(world)) if (login.name !== doriNaver.naverId) login.end()
+    await pass(HOUR)
+    other.computer.wake()
+    await pass(20 * MINUTE)
+    await other.logIn()
+    const told = (await other.told()).filter((text) => text.startsWith('자동 처리는'))
+    expect(
+      told.map((text) => markets.find((market) => text.includes(marketplacesByArea[market].name))),
+    ).toEqual(markets.toReversed())
   },
 )

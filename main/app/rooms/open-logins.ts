@@ -1,4 +1,5 @@
 import { MINUTE } from '../../../shared/base/time'
+import { marketplaces as marketNames } from '../../../shared/market/marketplace'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
 import { reportStray } from '../../base/errors'
 import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'
@@ -50,6 +51,7 @@ export function openLogins(
     settings: settings.getSettings,
     automationOwner: life.automationOwner,
     worksElsewhere: () => life.lease.standing() === 'other',
+    loggedInAgain: (market) => workPlace.loggedInAgain(marketNames[market].name),
     holds: new LoginHolds({ file: file('login-holds.json'), clock }),
     tries: new LoginTries({ file: file('login-tries.json'), clock }),
     orders: {
