@@ -52,7 +52,7 @@ export class KovelaApi {
     this.onSessionExpired = (renew) => this.#request.onSessionExpired(renew)
   }
 
-  /** Why the last call did not arrive, where that is known, in words for the seller. */
+  /** Why the last call did not arrive or got no proper answer, where that is known, in words for the seller. */
   readonly connectionFault = (): string | undefined => this.#request.fault
 
   /** Keeps the token only if `wanted` still returns true when the answer arrives. */

@@ -9,6 +9,7 @@ import { KOVELA_API_BASE } from './config'
 
 const REQUEST_TIMEOUT_MS = 15 * SECOND
 const DETAIL_LENGTH = 120
+const SERVER_FAULT = '코벨라 서버에 일시적인 문제가 있습니다. 이 PC에서 하실 일은 없습니다.'
 
 /**
  * An id that is empty, `.` or `..`. It would turn the request into one for another route, such as that of all stores.
@@ -59,7 +60,7 @@ export class KovelaRequest {
   /** The token that ended last, and whether there is a new one. */
   #ended: { token: string | undefined; renewed: Promise<boolean> } | undefined
 
-  /** What stood in the way of the last call, where it was more than a network that was away. */
+  /** What was wrong with the last call, where it was more than a network that was away. */
   fault: string | undefined
   #wasReached = false
 
@@ -108,7 +109,7 @@ export class KovelaRequest {
         ...(body && { body: JSON.stringify(body) }),
       })
       this.#wasReached = true
-      this.fault = undefined
+      this.fault = answer.status === 429 || answer.status >= 500 ? SERVER_FAULT : undefined
       return answer
     } catch (error) {
       const errorCode = codeOf(error) ?? (error instanceof Error ? error.name : 'UNKNOWN')

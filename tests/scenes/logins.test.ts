@@ -58,3 +58,18 @@ scene(
     ).toEqual(markets.toReversed())
   },
 )
+
+scene(
+  'nobody is told to look after their network while our own server is broken',
+  async ({ pass, fails, told }) => {
+    for (const status of [503, 429]) {
+      fails('backend', 'everything', { status }, HOUR)
+      await pass(2 * HOUR)
+    }
+    const stops = (await told()).filter((text) => text.startsWith('자동 처리가 멈춰 있습니다'))
+    expect(stops).toEqual([
+      expect.stringContaining('코벨라 서버에'),
+      expect.stringContaining('코벨라 서버에'),
+    ])
+  },
+)
