@@ -171,9 +171,17 @@ export class MarketLogin {
   readonly hasLogin = (): boolean =>
     Object.values(this.deps.marketplaces).some((marketplace) => marketplace.hasLogin())
 
-  /** Asks the marketplaces until one of the seller's stores can be read. One that can't tell counts as well. */
+  /**
+   * Whether the automatic work can move to this computer. Asks the marketplaces until one of the seller's stores can be
+   * read; one that can't tell counts as well. While another computer works, stores without a login here would be left.
+   */
   readonly reachesStores = async (): Promise<boolean> => {
-    for (const { market, storeIds } of groupLoginTargets(await this.#loginStores())) {
+    const rows = await this.#loginStores()
+    const { governor, worksElsewhere } = this.deps
+    const lacksLogin = ({ marketplaceType, slotId }: LoginStoreRow) =>
+      slotId === undefined || governor.isLoggedOut(areaOf[marketplaceType].area, slotId)
+    if (worksElsewhere() && rows.some(lacksLogin)) return false
+    for (const { market, storeIds } of groupLoginTargets(rows)) {
       const { state } = await this.deps.marketplaces[market].checkStatus(storeIds[0]!)
       if (state === 'logged-in' || state === 'error') return true
     }

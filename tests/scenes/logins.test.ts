@@ -73,3 +73,19 @@ scene(
     ])
   },
 )
+
+scene(
+  'a computer that lacks a login does not take the work from one that has it when it is opened',
+  async ({ world, shop, supplier, pass, secondComputer }) => {
+    for (const market of markets) {
+      const ends = world[market].sites.map((site) => site.fail('* /*', { status: 401 }))
+      const other = await secondComputer()
+      ends.forEach((end) => end())
+      await other.restart()
+      const order = shop(market).order()
+      await pass(2 * HOUR)
+      expect(supplier.boughtFor(order), market).toHaveLength(1)
+      await world.time.passUntil(other.computer.quit(), MINUTE)
+    }
+  },
+)

@@ -44,7 +44,7 @@ interface SignedInDeps {
     'start' | 'stop' | 'claim' | 'snapshot' | 'standing' | 'waitForOwner' | 'onChanged'
   >
   listStores: () => Promise<readonly Store[]>
-  /** Asks the marketplaces whether this computer is logged in to any of them. */
+  /** Asks the marketplaces whether the automatic work can move to this computer. */
   reachesStores: () => Promise<boolean>
   /** Logs marketplace accounts in again that have lost their login. */
   checkLogins: () => Promise<void>

@@ -24,7 +24,7 @@ interface LifeOptions {
   checkLogins: () => Promise<void>
   /** Whether this computer is logged in to a marketplace, as far as is known without asking. */
   hasLogin: () => boolean
-  /** Asks the marketplaces whether it is logged in to any of the seller's stores. */
+  /** Asks the marketplaces whether the automatic work can move to this computer. */
   reachesStores: () => Promise<boolean>
   /** Whether it was read what the seller has switched off. */
   settingsKnown: () => boolean
