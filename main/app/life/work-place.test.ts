@@ -90,3 +90,20 @@ test('the seller hears once when the work has stood still for half an hour becau
   expect(titles()).toEqual(['자동 처리가 멈춰 있습니다'])
   await lease.stop()
 })
+
+test('who has just given the work back is not told that the network is away', async () => {
+  const { clock, state, lease, place, titles } = await computer({ owner: true })
+  state.hasLogin = false
+  await place.look()
+  await clock.advance(10 * MINUTE)
+  // Its answer comes while the work is given back.
+  void lease.heartbeat()
+  await place.look()
+  state.reply = { owner: false }
+  for (let minute = 0; minute < 40; minute++) {
+    await clock.advance(MINUTE)
+    await place.look()
+  }
+  expect(titles()).toEqual(['이 PC에서 자동 처리를 멈췄습니다'])
+  await lease.stop()
+})

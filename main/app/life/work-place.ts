@@ -60,12 +60,13 @@ export class WorkPlace {
     // In case the clock was set back.
     this.#withoutLoginSince = Math.min(this.#withoutLoginSince ?? now, now)
     if (!lease.snapshot().isOwner || now - this.#withoutLoginSince < PATIENCE_MS) return
-    this.#hadWork = false
     this.#tell(
       '이 PC에서 자동 처리를 멈췄습니다',
       '로그인된 스토어가 없습니다. 스토어에 로그인하면 주문 수집과 자동 처리를 다시 시작합니다.',
     )
     await lease.giveBack()
+    // Only now: the answer to a heartbeat may have come meanwhile.
+    this.#hadWork = false
   }
 
   /**
