@@ -25,6 +25,19 @@ const SOLD_OUT_WAIT = 15 * MINUTE
 /** Whether the first failures were no accident. */
 export const isStuck = ({ attempts = 0 }: LocalTask): boolean => attempts >= QUICK_ATTEMPTS
 
+/** Whether it is still to be carried out, and not left to a person. */
+export const isTriedAgain = ({ state, retryAt }: LocalTask): boolean =>
+  state === 'pending' || retryAt !== undefined
+
+/**
+ * How often the product could not be changed. A newer notice goes on counting: what a center breaks down over would be on
+ * sale for another hour after each.
+ */
+export const triesSoFar = (about: readonly LocalTask[], storeId: string | undefined): number =>
+  about
+    .filter((task) => isTriedAgain(task) && (task.notification.storeId ?? storeId) === storeId)
+    .reduce((most, { attempts = 0 }) => Math.max(most, Math.min(attempts, QUICK_ATTEMPTS)), 0)
+
 /** Whether the to-do has failed and its next try is not due yet, or is up to a person. */
 export function isResting({ state, retryAt = Number.POSITIVE_INFINITY }: LocalTask, now: number): boolean {
   // Further ahead than any wait: the clock was set back.

@@ -304,6 +304,16 @@ test('what is sold out is stopped where the center breaks down over it again and
   expect(book.tasks).toMatchObject([{ state: 'manual', result: expect.stringContaining('HTTP 500') }])
 })
 
+test('what is sold out is stopped also when the supplier is asked about it again meanwhile', async () => {
+  const { registry, clock, next, changes } = openTasks({ products: [{ storeId: 'a', sold: true }] })
+  next.zeroStock = breakdowns()
+  for (let time = 0; time < 5; time++) {
+    await registry.dispatchMany([notice(`${time}`, { storeId: 'a', createdAt: clock.now() })])
+    await clock.advance(5 * MINUTE)
+  }
+  expect(changes()).toContain('suspend a 1')
+})
+
 test.each([
   ['what should cost more is stopped', CodedError, ['pause a 1']],
   ['what should cost less stays on sale', HarmlessFailureError, []],
