@@ -175,6 +175,7 @@ test('products: sold out, sold twice, and deleted although they have sold', () =
     'still sells QV_WR00001',
   ])
   order.goods = { ...order.goods, productNo: String(first.channelNo) }
+  order.paidAt = world.time.now() - 2 * HOUR
   first.form.product.statusType = 'DELETE'
   expect(find()).toContain('deleted QV_WR00001, which has sold')
 })
