@@ -1,6 +1,16 @@
+import { CodedError } from '../base/errors'
 import { DAY, MINUTE } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrderCollector } from './collector'
+
+/** The marketplace doesn't tell how the order is now. */
+class UncheckedOrderError extends CodedError {
+  override readonly publicCode = true
+
+  constructor() {
+    super('ORDER_UNCHECKED', '주문이 그사이 바뀌었는지 확인하지 못했습니다. 잠시 후 다시 시도하세요.')
+  }
+}
 
 /**
  * How old an order may be for whoever buys it. Its buyer may cancel at any moment, and the seller may send it from the own
@@ -51,7 +61,7 @@ export const onCurrentOrders =
       (await orders().lookAtOrders(storeId, numbers, OLDEST_TO_BUY_MS))?.has(orderNo) ||
       (await orders().readLatestOrders(storeId, OLDEST_TO_BUY_MS))
     if (canBeRead && !(await isCurrent())) {
-      throw new Error('주문이 그사이 바뀌었는지 확인하지 못했습니다. 잠시 후 다시 시도하세요.')
+      throw new UncheckedOrderError()
     }
     return act(storeId, orderNo, ...more)
   }

@@ -8,6 +8,7 @@ import { type BulkRun, buyAll, copyAll, registerAll, sendAll } from './bulk-runs
 import { bulkTable } from './bulk-table'
 import type { BulkAction, BulkExclusion, BulkPlan, BulkTarget } from './bulk-targets'
 import type { OutcomeState } from './line-outcomes'
+import { SilentStores } from './silent-stores'
 
 /** Shows what will be done with the ticked orders, does it on request, and tells what became of each. */
 export function bulkDialog({ kind, label, verb, empty }: BulkAction, { targets, excluded }: BulkPlan): void {
@@ -49,10 +50,11 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, { targets, 
     // Hundreds of orders take minutes. Closing the dialog stops it.
     progress.start('주문별 미리보기 확인 중…', { stoppable: false })
     await table.drawn
+    const silent = new SilentStores()
     try {
       for (const target of targets) {
         // The supplier answers one request at a time.
-        const { caution, text } = await previewOf(target)
+        const { caution, text } = await previewOf(target, silent)
         if (!view.dialog.open) return
         cautions.set(target, caution)
         progress.count(cautions.size, targets.length)

@@ -2,6 +2,7 @@ import type { IpcResult } from '../../../shared/bridge-contract'
 import type { OwnerclanOrderPreview } from '../../../shared/ownerclan/order-results'
 import { money } from '../../ui/formats'
 import type { BulkTarget } from './bulk-targets'
+import { NOT_ASKED, type SilentStores } from './silent-stores'
 
 interface BulkPreview {
   /** Empty when the order can be bought without a look at it. */
@@ -11,10 +12,12 @@ interface BulkPreview {
 }
 
 /** Asks what buying this order would cost, and what speaks against doing so without a look. */
-export async function previewOf({ group, lines }: BulkTarget): Promise<BulkPreview> {
+export async function previewOf({ group, lines }: BulkTarget, silent: SilentStores): Promise<BulkPreview> {
   const { storeId, orderNo } = group.representative
+  if (silent.has(storeId)) return { caution: NOT_ASKED, text: `주문 ${orderNo} · 제외: ${NOT_ASKED}` }
   const numbers = lines.map(({ productOrderNo }) => productOrderNo)
   const answer = await kovela.actions.previewOwnerclanOrder(storeId, orderNo, numbers)
+  silent.heard(storeId, answer)
   const { cost, margin } = answer.ok ? answer.data : {}
   const caution = answer.ok ? cautionOf(answer.data, group.actions.warnings) : messageOf(answer)
   const text = `주문 ${orderNo} · 합계 ${money(cost)} · 마진 ${money(margin)}`

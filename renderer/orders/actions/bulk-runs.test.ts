@@ -112,6 +112,46 @@ test('buys one order after another, none with a caution, and nothing more withou
   expect(bought).toEqual([`store-2 ${options}`, `store-3 ${options}`])
 })
 
+test.each(['미리보기', '발주'])(
+  'a store whose orders get no answer is left alone after two, and the other stores go on: %s',
+  async (step) => {
+    const backend = someBackend()
+    const [first] = backend.orders.orders.filter(({ receiverName }) => receiverName === '성춘향')
+    if (first === undefined) throw new Error('Nobody has ordered')
+    const { storeId } = first
+    const more = ['가', '나', '다', '라'].map((receiverName, index) => ({
+      ...first,
+      receiverName,
+      orderNo: `more-${index}`,
+      productOrderNo: `99${index}`,
+    }))
+    backend.orders.orders.unshift(...more)
+    const asked: string[] = []
+    const answer = <Data>(at: string, store: string, code: string, data: Data) => {
+      if (at !== step) return done(data)
+      asked.push(store)
+      return store === storeId ? refused(code, '응답 없음') : done(data)
+    }
+    const screen = await stage.open({
+      backend,
+      handlers: {
+        actions: {
+          previewOwnerclanOrder: async (store) => answer('미리보기', store, 'ORDER_UNCHECKED', somePreview),
+          placeOwnerclanOrder: async (store) =>
+            answer('발주', store, 'OC_UNCERTAIN', { purchaseIds: ['A1'], cost: 1000 }),
+        },
+      },
+    })
+    await tickAll(screen)
+    await screen.press('일괄 OC 발주')
+    await screen.sees('발주 가능')
+    await screen.page.keyboard.press('Enter')
+    await screen.sees('처리 완료 · 성공 3')
+    expect(asked.filter((store) => store === storeId)).toHaveLength(2)
+    expect(Object.values(Object(await outcomes(screen))).join()).toContain('잠시 후 다시 시도하세요')
+  },
+)
+
 test('copies all orders as one table with a row for each', async () => {
   const screen = await stage.open()
   await tickOrders(screen, ['이몽룡', '허생'])

@@ -10,6 +10,7 @@ import { inSlices } from '../../ui/lists/slices'
 import type { BulkTarget } from './bulk-targets'
 import type { LineOutcome, OutcomeState } from './line-outcomes'
 import { registerLines, sendLines } from './send-lines'
+import { NOT_ASKED, SilentStores } from './silent-stores'
 
 const STOPPED = '중단하여 처리하지 않음'
 const LOST = '결과 확인 실패 · 센터에서 처리 상태를 확인하세요.'
@@ -159,15 +160,17 @@ export const buyAll =
   (cautions: ReadonlyMap<BulkTarget, string>): BulkRun =>
   async (targets, view) => {
     let stopped: string | undefined
+    const silent = new SilentStores()
     for (const target of targets) {
+      const { storeId, orderNo } = target.group.representative
       const caution = cautions.get(target) ?? '미리보기 확인 필요'
       if (view.isStopped()) stopped ??= STOPPED
-      if (stopped !== undefined || caution !== '') {
-        view.report(target, 'skipped', stopped ?? caution)
+      const reason = stopped ?? (caution || (silent.has(storeId) ? NOT_ASKED : ''))
+      if (reason !== '') {
+        view.report(target, 'skipped', reason)
         continue
       }
       await view.begin([target])
-      const { storeId, orderNo } = target.group.representative
       try {
         // Never two purchases at once.
         const answer = await unlessBusy(view, () =>
@@ -175,6 +178,7 @@ export const buyAll =
             confirmDuplicate: false,
           }),
         )
+        silent.heard(storeId, answer)
         if (answer.ok) {
           view.report(target, 'done', `OC 주문 ${answer.data.purchaseIds.join(', ')}`)
           continue
