@@ -10,3 +10,8 @@ test.each([
 ])('the seller reads of %s: %s', (message, shown) => {
   expect(shownFailure(new St11RequestError(message, { status: 503 }))).toBe(shown)
 })
+
+test('the seller reads where to log in, not the status of the refusal', () => {
+  const error = new St11RequestError('HTTP 401', { status: 401 })
+  expect(shownFailure(error)).toBe('11번가 로그인이 필요합니다.')
+})

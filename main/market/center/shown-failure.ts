@@ -1,6 +1,7 @@
 import { withParticle } from '../../../shared/base/particles'
 import { type MarketArea, marketplacesByArea } from '../../../shared/market/marketplace'
 import { messageOf } from '../../base/errors'
+import { LoggedOutError } from '../traffic/market-cooldown'
 import { MarketRequestError } from './center-answer'
 
 /** A status or the name of a request, with no word of the center behind it. */
@@ -14,6 +15,7 @@ export const centerSilent = (market?: MarketArea): string => {
 /** What the seller reads of a failure. Codes say nothing to them, and belong into the log. */
 export function shownFailure(error: unknown, otherwise?: string): string {
   const message = messageOf(error, otherwise)
-  const isCode = error instanceof MarketRequestError && FOR_THE_LOG.test(message)
-  return isCode ? centerSilent(error.market) : message
+  if (!(error instanceof MarketRequestError) || !FOR_THE_LOG.test(message)) return message
+  const { market, cls } = error
+  return cls === 'auth' && market !== undefined ? new LoggedOutError(market).message : centerSilent(market)
 }

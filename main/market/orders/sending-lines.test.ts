@@ -4,7 +4,7 @@ import { MarketRequestError } from '../center/center-answer'
 import { refusedLine, sendLines, sendTogether } from './sending-lines'
 import { MarketBlockError } from '../traffic/market-cooldown'
 
-const refused = (status: number) => new MarketRequestError(`HTTP ${status}`, { status, cls: 'upstream' })
+const refused = (status: number) => new MarketRequestError(`거절 ${status}`, { status, cls: 'upstream' })
 
 test.each<[string, Error, boolean]>([
   ['too many requests before it', refused(429), true],

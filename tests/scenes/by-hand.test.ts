@@ -1,0 +1,24 @@
+import { expect } from 'vitest'
+import { HOUR } from '../../shared/base/time'
+import { marketAreas as markets } from '../../shared/market/marketplace'
+import { scene } from './scene'
+
+scene(
+  'who confirms by hand reads what to do when a marketplace doesn’t take it',
+  async ({ shop, seller, collect, shown, fails, pass }) => {
+    await seller.app.setSettings({ autoOrderStores: {}, autoCancelStores: {} })
+    for (const market of markets) {
+      const order = shop(market).order()
+      await collect()
+      const { storeId, productOrderNo = '' } = (await shown(order)) ?? {}
+      const reasonAfter = async (status: number) => {
+        fails(market, 'confirming', { status, times: 1 })
+        const { failed } = await seller.actions.confirmMarketOrders(String(storeId), [productOrderNo])
+        await pass(HOUR)
+        return failed.map(({ reason }) => reason).join()
+      }
+      expect(await reasonAfter(401), market).toMatch(/로그인이 필요합니다\.$/)
+      expect(await reasonAfter(429), market).toMatch(/잠시 후 다시 시도하세요\.$/)
+    }
+  },
+)
