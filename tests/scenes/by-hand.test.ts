@@ -22,3 +22,32 @@ scene(
     }
   },
 )
+
+scene(
+  'a tracking number that a colleague has registered a moment ago is no failure, another one is',
+  async ({ shop, seller, collect, shown, secondComputer }) => {
+    await seller.app.setSettings({ autoOrderStores: {}, autoCancelStores: {} })
+    const other = await secondComputer()
+    for (const market of markets) {
+      const [same, differs] = [shop(market).order(), shop(market).order()]
+      await collect()
+      await other.collect()
+      const { storeId } = shop(market)
+      const lines = [await shown(same), await shown(differs)]
+      const items = (...numbers: string[]) =>
+        lines.map((line, index) => ({
+          productOrderNo: line?.productOrderNo ?? '',
+          deliveryCompanyCode: 'CJGLS',
+          trackingNumber: numbers[index] ?? '',
+        }))
+      const options = { confirmFirst: true }
+      await other.seller.actions.registerInvoices(storeId, items('612345678901', '612345678902'), options)
+      const { registered } = await seller.actions.registerInvoices(
+        storeId,
+        items('612345678901', '612345678903'),
+        options,
+      )
+      expect(registered, market).toEqual([lines[0]?.productOrderNo])
+    }
+  },
+)

@@ -215,7 +215,7 @@ test('a refusal has the store read again, so that it is not met at each press', 
   const failed = [{ productOrderNo: 'confirmed', reason: '배송 중입니다.' }]
   desk = { dispatch: async () => ({ failed }) }
   await actions.registerInvoices('s', invoices('confirmed'), all)
-  expect(events).toEqual(['dispatch', 'turn ends', 'refresh'])
+  expect(events).toEqual(['dispatch', 'turn ends', 'read back'])
 })
 
 test('a call that fails before anything was sent says why', async () => {
