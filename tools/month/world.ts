@@ -183,7 +183,7 @@ export function openWorld(seed: number, time: SimulatedTime, log: (line: string)
     isChange,
     /** Somebody reads what the application says about an order. */
     reads(orderNo: string, text: string) {
-      if (/중복 발주 의심|두 번 주문된 상품/.test(text)) this.doubles.add(orderNo)
+      if (/중복( 발주)? 의심|두 번 주문된 상품/.test(text)) this.doubles.add(orderNo)
     },
     /** Writes down what a call has changed. Returns whether it was meant to change something. */
     heard(call: LoggedCall) {
