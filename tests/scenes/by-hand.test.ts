@@ -51,3 +51,27 @@ scene(
     }
   },
 )
+
+scene(
+  'a cancellation that a colleague has approved a moment ago is no failure, a withdrawn one is',
+  async ({ shop, seller, collect, shown, secondComputer, world: { time } }) => {
+    const autoCancelStores = Object.fromEntries(markets.map((market) => [shop(market).storeId, false]))
+    await seller.app.setSettings({ autoOrderStores: {}, autoCancelStores })
+    const other = await secondComputer()
+    await other.seller.app.setSettings({ autoOrderStores: {}, autoCancelStores })
+    for (const market of markets) {
+      const { storeId, order } = shop(market)
+      const [approved, withdrawn] = [order(), order()]
+      for (const one of [approved, withdrawn])
+        Object.assign(one, { claim: 'CANCEL_REQUEST', claimedAt: time.now() })
+      await collect()
+      await other.collect()
+      const numberOf = async (one: typeof approved) => (await shown(one))?.productOrderNo ?? ''
+      const numbers = [await numberOf(approved), await numberOf(withdrawn)]
+      await other.seller.actions.approveCancel(storeId, numbers.slice(0, 1))
+      Object.assign(withdrawn, { claim: undefined, claimedAt: undefined })
+      const result = await seller.actions.approveCancel(storeId, numbers)
+      expect(result.approved, market).toEqual(numbers.slice(0, 1))
+    }
+  },
+)

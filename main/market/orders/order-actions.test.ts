@@ -273,10 +273,10 @@ test('a line that is refused before it is sent stays as an earlier attempt has l
   expect(events).toEqual(['confirm', 'turn ends'])
 })
 
-test('a refused cancellation is not waited for, and one that the store shows is approved', async () => {
+test('a refused cancellation has failed unless the store shows it as approved', async () => {
   const asked = (productOrderNo: string) => paid(productOrderNo, { claimStatus: 'CANCEL_REQUEST' })
   lines = [asked('a'), asked('b'), asked('gone')]
-  afterwards = [paid('a', { claimStatus: 'CANCELING' }), paid('b', { claimStatus: 'CANCELING' })]
+  afterwards = [paid('a', { claimStatus: 'CANCELING' }), asked('b')]
   const failed = [{ productOrderNo: 'b', reason: '이미 발송했습니다.' }]
   desk = { cancel: sends(['a', 'b', 'gone'], { failed }) }
   const uncertain = [{ productOrderNo: 'gone', reason: NOT_SEEN }]
