@@ -202,9 +202,9 @@ function blockText(code: string, ip?: string): string {
       )
     }
     case '1015':
-      return '11번가가 요청이 많다며 이 인터넷 주소의 접속을 잠시 막았습니다(Cloudflare 1015). 잠시 후 다시 시도하세요.'
+      return '11번가가 요청이 많다며 이 인터넷 주소의 접속을 잠시 막았습니다(Cloudflare 1015). 잠시 뒤 자동으로 다시 확인합니다.'
     case '429':
-      return '11번가가 요청이 많다며 잠시 거절했습니다(HTTP 429). 잠시 후 다시 시도하세요.'
+      return '11번가가 요청이 많다며 잠시 거절했습니다(HTTP 429). 잠시 뒤 자동으로 다시 확인합니다.'
     default:
       return `11번가가 이 인터넷 주소의 접속을 막았습니다(Cloudflare ${code}). 11번가 셀러오피스에 문의하세요.`
   }

@@ -24,7 +24,9 @@ test.each<[string, Error, boolean]>([
       },
     )
     expect(result).toEqual(
-      isAgain ? { unsent: [{ productOrderNo: '1', reason: error.message, again: true }] } : { error },
+      isAgain
+        ? { unsent: [{ productOrderNo: '1', reason: expect.stringContaining(error.message), again: true }] }
+        : { error },
     )
   },
 )
