@@ -77,6 +77,16 @@ export function listingsOf(world: World, { market, accountId }: Shop): Listing[]
   }
 }
 
+/** Something of the supplier's that shoppers can buy, also when the supplier has none any more. */
+interface Offer extends Listing {
+  item: Item
+}
+
+export const offersOf = (world: World, shop: Shop): Offer[] =>
+  listingsOf(world, shop).flatMap(({ item, ...listing }) =>
+    item && listing.state === 'on sale' ? [{ ...listing, item }] : [],
+  )
+
 /** What an order of it says about it. */
 export function goodsOf({ productNo, code, name, price, item }: Listing): Goods {
   const [first] = item?.options ?? []

@@ -4,7 +4,7 @@ import { hanaOwnerclan } from '../../../stand-ins/seed'
 import type { LoggedCall } from '../../../stand-ins/server'
 import { buy } from '../../month/events/buyers'
 import { sellOut } from '../../month/events/supplier'
-import { listingsOf } from '../../month/listings'
+import { offersOf } from '../../month/listings'
 import { Seller } from '../../month/seller'
 import { Wellness } from '../../month/wellness'
 import { openWorld, type World } from '../../month/world'
@@ -85,7 +85,7 @@ export async function measureBusiest(time: SimulatedTime): Promise<Figure[]> {
 function sell(world: World) {
   for (let count = 0; count < NEW_ORDERS; count++) {
     const shop = world.dice.pick(world.shops)
-    const onSale = listingsOf(world, shop).filter(({ state, item }) => state === 'on sale' && item)
+    const onSale = offersOf(world, shop)
     buy(shop, world.dice.pick(onSale), world.dice)
   }
 }
@@ -134,10 +134,7 @@ class Refreshes {
 function measureSoldOut(world: World): () => Promise<Figure> {
   const { time, shops } = world
   const began = time.now()
-  const onSale = () =>
-    shops.flatMap((shop) =>
-      listingsOf(world, shop).flatMap(({ state, item }) => (state === 'on sale' && item ? item : [])),
-    )
+  const onSale = () => shops.flatMap((shop) => offersOf(world, shop).map(({ item }) => item))
   const isLeft = () => onSale().some(({ status }) => status === 'soldout')
   for (const item of [...new Set(onSale())].slice(0, SOLD_OUT)) sellOut(world, item, DAY)
   let last = began

@@ -3,7 +3,7 @@ import { DAY, HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import { claim, pay } from '../../../stand-ins/orders/order'
-import { listingsOf } from '../../month/listings'
+import { listingsOf, offersOf } from '../../month/listings'
 import { Seller } from '../../month/seller'
 import { Wellness } from '../../month/wellness'
 import { openWorld, type Shop, type World } from '../../month/world'
@@ -184,9 +184,7 @@ class Desk {
   async changePrices(count: number): Promise<string> {
     const { backend, shops } = this.world
     const sold = shops.map((shop) =>
-      listingsOf(this.world, shop).flatMap(({ code, item, state }) =>
-        item && state === 'on sale' && code.startsWith('QV_') ? item : [],
-      ),
+      offersOf(this.world, shop).flatMap(({ code, item }) => (code.startsWith('QV_') ? item : [])),
     )
     const goods = sold
       .map((items) => items.filter((item) => sold.filter((others) => others.includes(item)).length === 1))

@@ -1,5 +1,5 @@
 import { DAY, HOUR } from '../../../shared/base/time'
-import { type Listing, listingsOf } from '../listings'
+import { type Listing, offersOf } from '../listings'
 import type { Seller } from '../seller'
 import type { Shop, World } from '../world'
 import { anyTime, type Plan } from './plan'
@@ -11,7 +11,7 @@ export function planCenterWork(plan: Plan, world: World, seller: Seller) {
   const happen = (change: (shop: Shop, product: Listing) => unknown) =>
     plan(anyTime(world), () => {
       const shop = dice.pick(shops)
-      const products = listingsOf(world, shop).filter(({ state, item }) => state === 'on sale' && item)
+      const products = offersOf(world, shop)
       if (products.length > 0) change(shop, dice.pick(products))
     })
   happen((shop, product) => end(world, shop, product))

@@ -1,6 +1,6 @@
 import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
 import { marketAreas, marketplacesByArea } from '../../../shared/market/marketplace'
-import { listingsOf } from '../listings'
+import { offersOf } from '../listings'
 import type { Shop, World } from '../world'
 import { loginsOf } from './logins'
 import type { RareEvents } from './plan'
@@ -120,11 +120,9 @@ export const rareShops: RareEvents = {
 /** The supplier changes something that this shop sells. */
 function changeSold(world: World, shop: Shop) {
   const { dice } = world
-  const items = listingsOf(world, shop).flatMap(({ item, state }) =>
-    item && state === 'on sale' ? [item] : [],
-  )
-  if (items.length === 0) return
-  const item = dice.pick(items)
+  const offers = offersOf(world, shop)
+  if (offers.length === 0) return
+  const { item } = dice.pick(offers)
   if (dice.roll() < 0.5) sellOut(world, item, 5 * DAY)
   else changePrice(world, item, dice.pick([1.3, 2, 3]))
 }
