@@ -8,7 +8,7 @@ import type { Finding } from './finding'
 
 /** Whether the seller is called to an order only when it needs a person. */
 export function* judgeCalls(world: World, news: Pick<News, 'callsInPeace'>): Generator<Finding> {
-  const { shops, warehouse, byHand, pressed } = world
+  const { shops, warehouse, byHand, pressed, sentElsewhere } = world
   for (const { number, text, at } of news.callsInPeace.splice(0)) {
     // Orders of several marketplaces may end in the same digits.
     const orders = shops.flatMap((shop) => {
@@ -25,6 +25,7 @@ export function* judgeCalls(world: World, news: Pick<News, 'callsInPeace'>): Gen
         purchases.length > 0 &&
         !byHand.has(orderNo) &&
         !pressed.has(orderNo) &&
+        !own.some(({ productOrderNo }) => sentElsewhere.has(productOrderNo)) &&
         !isShownLate(world, shop, own, at) &&
         own.every((line) => line.claim === undefined && isConfirmedInTime(line, purchases)) &&
         purchases.every(({ status }) => !status.startsWith('cancel'))
