@@ -8,7 +8,7 @@ import {
 import { isOurs } from '../../../shared/stores/stores'
 import { type MarketArea, marketplaces } from '../../../shared/market/marketplace'
 import type { OrderLine } from '../../../shared/orders/order-line'
-import { AutoCancel } from '../../automation/auto-cancel'
+import { AutoCancel } from '../../automation/auto-cancel/auto-cancel'
 import { AutoInvoice } from '../../automation/auto-invoice'
 import { AutoOrder } from '../../automation/auto-order/auto-order'
 import { tellOfLeavingOrders } from '../../automation/leaving-orders'

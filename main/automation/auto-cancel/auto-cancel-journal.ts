@@ -1,16 +1,16 @@
-import type { AutoCancelState } from '../../shared/automation/marks'
-import { DAY } from '../../shared/base/time'
-import { listOf, number, optional, text } from '../../shared/bridge-contract/define'
+import type { AutoCancelState } from '../../../shared/automation/marks'
+import { DAY } from '../../../shared/base/time'
+import { listOf, number, optional, text } from '../../../shared/bridge-contract/define'
 import {
   isPartlyCancelled,
   marketCancelSettled,
   needsMarketApproval,
-} from '../../shared/orders/actions/cancellation'
-import type { OrderLine, OrderPart } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
-import type { Clock } from '../base/clock'
+} from '../../../shared/orders/actions/cancellation'
+import type { OrderLine, OrderPart } from '../../../shared/orders/order-line'
+import { orderKey } from '../../../shared/orders/order-view'
+import type { Clock } from '../../base/clock'
 import { PARTLY } from './cancelled-purchases'
-import { Journal } from './journal'
+import { Journal } from '../journal'
 
 export const CHECK_RESULT = '자동 취소 결과 확인 필요'
 const LONGEST_REASON = 200

@@ -1,24 +1,24 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { hasLeft, marketShipped, unneededPurchases } from '../../shared/automation/auto-cancel'
-import type { AutoCancelState } from '../../shared/automation/marks'
-import { hasSupplierAccount, isServed, isSyncFresh } from '../../shared/automation/supplied-store'
+import { hasLeft, marketShipped, unneededPurchases } from '../../../shared/automation/auto-cancel'
+import type { AutoCancelState } from '../../../shared/automation/marks'
+import { hasSupplierAccount, isServed, isSyncFresh } from '../../../shared/automation/supplied-store'
 import {
   isCancelClaim,
   marketCancelSettled,
   needsMarketApproval,
-} from '../../shared/orders/actions/cancellation'
-import { linesOf } from '../../shared/orders/actions/eligible-lines'
-import type { OrderLine } from '../../shared/orders/order-line'
-import { isCancelledOrder } from '../../shared/orders/order-category'
-import { orderKey } from '../../shared/orders/order-view'
-import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
-import type { OwnerclanLink } from '../../shared/ownerclan/match-record'
-import { classifyProductCode } from '../../shared/ownerclan/product-code'
-import { liveLinks } from '../../shared/ownerclan/purchases'
-import type { Store } from '../../shared/stores/store-record'
-import type { Clock } from '../base/clock'
-import { diag } from '../diagnostics/diag'
-import type { PurchaseRow } from '../ownerclan/services'
+} from '../../../shared/orders/actions/cancellation'
+import { linesOf } from '../../../shared/orders/actions/eligible-lines'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { isCancelledOrder } from '../../../shared/orders/order-category'
+import { orderKey } from '../../../shared/orders/order-view'
+import type { OrdersSnapshot, StoreCollection } from '../../../shared/orders/snapshot'
+import type { OwnerclanLink } from '../../../shared/ownerclan/match-record'
+import { classifyProductCode } from '../../../shared/ownerclan/product-code'
+import { liveLinks } from '../../../shared/ownerclan/purchases'
+import type { Store } from '../../../shared/stores/store-record'
+import type { Clock } from '../../base/clock'
+import { diag } from '../../diagnostics/diag'
+import type { PurchaseRow } from '../../ownerclan/services'
 import {
   type AutoCancelEntry,
   autoCancelJournal,
@@ -30,13 +30,13 @@ import {
   withoutFreed,
 } from './auto-cancel-journal'
 import { AutoCancelNews } from './auto-cancel-news'
-import { isDueAgain, SendingApart } from './apart'
-import { boardOrders } from './board-orders'
+import { isDueAgain, SendingApart } from '../apart'
+import { boardOrders } from '../board-orders'
 import { type Approval, type ApprovalDeps, CancelApprovals } from './cancel-approvals'
 import { doubtOf, mayBeSent, purchasesFor, UNCERTAIN, UNLINKED } from './cancelled-purchases'
-import { type Journal, storeHash } from './journal'
-import type { NewsDeps } from './news'
-import { NextTry, type NextTryDeps } from './next-try'
+import { type Journal, storeHash } from '../journal'
+import type { NewsDeps } from '../news'
+import { NextTry, type NextTryDeps } from '../next-try'
 import { SupplierCancellations, type SupplierDeps, type Turn } from './supplier-cancellations'
 
 const MOST_ORDERS = 20

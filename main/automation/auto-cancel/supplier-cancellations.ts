@@ -1,13 +1,13 @@
-import { classifyOcOrder, type OcCancelClass } from '../../shared/automation/auto-cancel'
-import type { AutoCancelState } from '../../shared/automation/marks'
-import { HOUR } from '../../shared/base/time'
-import { orderKey } from '../../shared/orders/order-view'
-import type { OwnerclanPurchaseState } from '../../shared/ownerclan/purchase-record'
-import type { Store } from '../../shared/stores/store-record'
-import type { Clock } from '../base/clock'
+import { classifyOcOrder, type OcCancelClass } from '../../../shared/automation/auto-cancel'
+import type { AutoCancelState } from '../../../shared/automation/marks'
+import { HOUR } from '../../../shared/base/time'
+import { orderKey } from '../../../shared/orders/order-view'
+import type { OwnerclanPurchaseState } from '../../../shared/ownerclan/purchase-record'
+import type { Store } from '../../../shared/stores/store-record'
+import type { Clock } from '../../base/clock'
 import { type AutoCancelEntry, CHECK_RESULT, type OcCancelEvent } from './auto-cancel-journal'
-import { isPassing } from './auto-order/auto-order-outcome'
-import type { Journal } from './journal'
+import { isPassing } from '../auto-order/auto-order-outcome'
+import type { Journal } from '../journal'
 
 /** So long a purchase that can still be cancelled is tried again, whatever the supplier says. */
 const PATIENCE = HOUR

@@ -1,13 +1,13 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { HOUR, MINUTE } from '../../shared/base/time'
-import type { LineReason } from '../../shared/orders/actions/action-results'
-import type { OrderLine } from '../../shared/orders/order-line'
-import { OcRequestError } from '../ownerclan/request-error'
-import type { PurchaseRow } from '../ownerclan/services'
+import { HOUR, MINUTE } from '../../../shared/base/time'
+import type { LineReason } from '../../../shared/orders/actions/action-results'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { OcRequestError } from '../../ownerclan/request-error'
+import type { PurchaseRow } from '../../ownerclan/services'
 import { AutoCancel } from './auto-cancel'
-import { someWork, statesIn } from './testing'
+import { someWork, statesIn } from '../testing'
 
 const CANCELLED: Partial<OrderLine> = {
   productOrderStatus: 'PAYED',

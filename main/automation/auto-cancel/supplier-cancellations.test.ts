@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { OwnerclanPurchaseState } from '../../shared/ownerclan/purchase-record'
+import type { OwnerclanPurchaseState } from '../../../shared/ownerclan/purchase-record'
 import { type AutoCancelEntry, autoCancelJournal } from './auto-cancel-journal'
 import { SupplierCancellations } from './supplier-cancellations'
-import { someWork } from './testing'
+import { someWork } from '../testing'
 
 test('a supplier that fails once more after it was asked to cancel is asked again soon, too', async () => {
   const { folder, clock } = someWork()

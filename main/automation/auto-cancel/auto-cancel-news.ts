@@ -1,12 +1,12 @@
-import { refundedPurchases } from '../../shared/automation/auto-cancel'
-import { autoCancelChip } from '../../shared/automation/chips'
-import type { KakaoEventName } from '../../shared/notices/kakao-event'
-import type { OrderLine } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
+import { refundedPurchases } from '../../../shared/automation/auto-cancel'
+import { autoCancelChip } from '../../../shared/automation/chips'
+import type { KakaoEventName } from '../../../shared/notices/kakao-event'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { orderKey } from '../../../shared/orders/order-view'
 import { type AutoCancelEntry, CHECK_RESULT, type OcCancelEvent } from './auto-cancel-journal'
-import type { Journal } from './journal'
-import { LongWaits } from './long-waits'
-import { News, type NewsDeps } from './news'
+import type { Journal } from '../journal'
+import { LongWaits } from '../long-waits'
+import { News, type NewsDeps } from '../news'
 
 /** Tells the seller what has become of cancelled orders, each thing once. */
 export class AutoCancelNews {
