@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { HOUR } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import { marketAreas as markets } from '../../shared/market/marketplace'
 import { scene } from './scene'
 
@@ -72,6 +72,26 @@ scene(
       Object.assign(withdrawn, { claim: undefined, claimedAt: undefined })
       const result = await seller.actions.approveCancel(storeId, numbers)
       expect(result.approved, market).toEqual(numbers.slice(0, 1))
+    }
+  },
+)
+
+scene(
+  'who presses in a long pause of a marketplace reads of the pause, not of a lost connection',
+  async ({ shop, seller, collect, shown, fails, pass }) => {
+    await seller.app.setSettings({ autoOrderStores: {} })
+    for (const market of markets) {
+      const order = shop(market).order()
+      await collect()
+      const { storeId, productOrderNo = '' } = (await shown(order)) ?? {}
+      const confirm = () =>
+        seller.actions.confirmMarketOrders(String(storeId), [productOrderNo]).then(JSON.stringify, String)
+      for (const waits of [10, 20]) {
+        fails(market, 'confirming', { status: 429, times: 1 })
+        await confirm()
+        await pass(waits * MINUTE)
+      }
+      expect(await confirm(), market).toMatch(/요청이 많다며/)
     }
   },
 )

@@ -21,7 +21,7 @@ import { CenterSlotLock } from '../../market/center/center-slot-lock'
 import { AccountPages } from '../../market/center/kept-page'
 import { centerSilent } from '../../market/center/shown-failure'
 import { RollCall } from '../../market/roll-call'
-import type { MarketGovernor } from '../../market/traffic/market-governor'
+import { MarketCooldownError, type MarketGovernor } from '../../market/traffic/market-governor'
 import type { AccountSlot } from '../../market/market-session'
 import { CHANNELS, channelView, isGood, jsonOf, parseChannels, type SmartstoreChannel } from './channels'
 import { CENTER } from '../hosts'
@@ -331,7 +331,9 @@ export class NaverAccounts {
       status = await this.#ask(slot, login)
     } catch (error) {
       const changed = error instanceof ContractChangedError
-      status = { state: 'error', message: changed ? error.message : '스마트스토어에 연결할 수 없습니다.' }
+      // In a pause nobody has tried to connect, and the seller should know when it ends.
+      const isKnown = changed || error instanceof MarketCooldownError
+      status = { state: 'error', message: isKnown ? error.message : '스마트스토어에 연결할 수 없습니다.' }
     }
     if (status.state !== 'logged-in') this.#channels.delete(slot.slotId)
     this.#states.set(slot.slotId, status)
