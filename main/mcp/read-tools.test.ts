@@ -39,6 +39,27 @@ test('a wrong limit is refused, and 20 orders are given without one', async () =
   })
 })
 
+test('an order that can not be seen now is not told to be none', async () => {
+  const stores = [
+    { storeId: 's', title: '달토끼상점', state: 'ok' as const },
+    { storeId: 't', title: '별토끼', state: 'logged-out' as const, message: '로그인 필요' },
+  ]
+  const earlier = [someLine({ orderNo: '7' }), someLine({ storeId: 't', orderNo: '8' })]
+  const use = { source: someSource({ orders: () => snapshot({ stores, earlier }) }) }
+  for (const [storeId, orderNo, reason] of [
+    ['s', '7', '지금 이 주문이 보이지 않습니다'],
+    ['t', '8', '스토어를 읽지 못해 주문을 확인할 수 없습니다(로그인 필요)'],
+    ['s', '9', '마지막 수집 결과에 없는 주문입니다'],
+  ]) {
+    expect((await callTool(use, 'get_order', { storeId, orderNo })).refusal).toContain(reason)
+  }
+  for (const name of ['list_orders', 'list_todo']) {
+    const { value } = await callTool(use, name)
+    expect(value).toMatchObject({ total: 0, note: expect.stringContaining('보이지 않는 주문 1건') })
+  }
+  expect((await callTool(use, 'list_orders', { query: '없는 상품' })).value).not.toHaveProperty('note')
+})
+
 test('a store may be named by its title, and an unknown one has no empty list', async () => {
   const stores = [
     { storeId: 's', title: '달토끼 상점', state: 'ok' as const },

@@ -5,6 +5,7 @@ import {
   buildOrdersList,
   buildOrderStatusCountsView,
   buildTodoList,
+  whyUnknown,
 } from '../../shared/mcp/order-views'
 import {
   buildAlertsList,
@@ -81,7 +82,7 @@ export const readTools: Tool[] = [
     },
     run(given, { source }) {
       const order = buildOrderDetail(source.orders(), source.settings(), given, source.now())
-      if (order === undefined) throw new Error('마지막 수집 결과에 없는 주문입니다')
+      if (order === undefined) throw new Error(whyUnknown(source.orders(), given))
       return order
     },
   }),
