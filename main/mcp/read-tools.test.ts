@@ -141,6 +141,12 @@ test.each<[string, Partial<McpDataSource>, object, object]>([
     { completed: false, note: expect.stringContaining('실패했습니다') },
   ],
   [
+    'not even the stores are known',
+    { refreshOrders: async () => false, orders: () => snapshot({ collectedAt: 1, failure: '읽지 못함' }) },
+    { target: 'orders' },
+    { completed: false, note: '읽지 못함', basis: { note: '읽지 못함' } },
+  ],
+  [
     'it takes too long',
     { refreshOrders: () => new Promise(() => {}) },
     { target: 'orders' },

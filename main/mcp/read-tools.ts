@@ -233,10 +233,11 @@ async function refresh(source: McpDataSource, { target, storeId: asked }: Refres
     return { completed: false, note: '수집이 진행 중입니다. 잠시 후 get_overview 로 확인하세요' }
   }
   const { stores, totals, excluded } = overviewOf(source, asked)
+  const reason = target === 'inquiries' ? undefined : source.orders().failure
   return {
     completed: outcome === 'done',
     ...(outcome === 'failed' && {
-      note: '일부 수집이 실패했습니다. excluded 의 스토어 상태(로그아웃·오류)를 확인하세요',
+      note: reason ?? '일부 수집이 실패했습니다. excluded 의 스토어 상태(로그아웃·오류)를 확인하세요',
     }),
     basis: getBasis(source.orders(), source.now()),
     overview: {

@@ -47,17 +47,23 @@ interface Collected {
   running: boolean
   collectedAt?: number
   nextRunAt?: number
+  /** Why the last collection has read nothing. */
+  failure?: string
 }
 
 /** How old an answer is. */
-export function getBasis({ running, collectedAt, nextRunAt }: Collected, now: number): CollectionBasis {
+export function getBasis(
+  { running, collectedAt, nextRunAt, failure }: Collected,
+  now: number,
+): CollectionBasis {
   const known = collectedAt !== undefined && collectedAt > 0 && Number.isFinite(collectedAt)
+  const notes = [known ? '' : '아직 수집 전입니다', (!running && failure) || ''].filter(Boolean)
   return {
     collectedAt: known ? formatKst(collectedAt) : null,
     ageMinutes: known ? Math.max(0, Math.floor((now - collectedAt) / MINUTE)) : null,
     nextRunAt: formatKst(nextRunAt),
     running,
-    ...(known ? {} : { note: '아직 수집 전입니다' }),
+    ...(notes.length > 0 && { note: notes.join('. ') }),
   }
 }
 
