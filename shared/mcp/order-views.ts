@@ -24,6 +24,7 @@ import {
   page,
   type Paging,
   withExcluded,
+  withoutPhones,
 } from './view-forms'
 
 const statusLabels = new Map<string, string>([
@@ -69,7 +70,7 @@ const mapOrderLine = (line: OrderLine) => ({
   statusLabel: statusLabels.get(line.productOrderStatus) ?? line.productOrderStatus,
   category: line.category,
   claimStatus: line.claimStatus ?? null,
-  claimReason: line.claimReason ?? null,
+  claimReason: line.claimReason === undefined ? null : withoutPhones(line.claimReason),
 })
 
 interface OrdersAsked extends Paging {

@@ -26,6 +26,7 @@ import {
   type Paging,
   readable,
   withExcluded,
+  withoutPhones,
 } from './view-forms'
 
 /** What the backend says of a store. Nearly empty for one that it does not list. */
@@ -246,8 +247,8 @@ const inquiryOf = (inquiry: Inquiry) => ({
   writer: maskInquiryWriter(inquiry.writer),
   productName: inquiry.productName,
   productOption: inquiry.productOption ?? null,
-  title: inquiry.title ?? null,
-  question: inquiry.question,
+  title: inquiry.title === undefined ? null : withoutPhones(inquiry.title),
+  question: withoutPhones(inquiry.question),
   secret: inquiry.secret === true,
   orderNo: inquiry.orderNo ?? null,
   productOrderNo: inquiry.productOrderNo ?? null,

@@ -290,20 +290,21 @@ test('notices and tasks name their store, also one that is gone', () => {
   })
 })
 
+const inquiry = {
+  key: 'k',
+  source: 'customer',
+  storeId: 's',
+  storeTitle: '달토끼상점',
+  category: '배송',
+  askedAt: NOW,
+  waitingMs: 3_600_000,
+  writer: 'moonrabbit',
+  productName: '보온 텀블러',
+  productNo: '1',
+  question: '언제 오나요?'.repeat(50),
+} as const
+
 test('an inquiry goes out whole, without its writer', () => {
-  const inquiry = {
-    key: 'k',
-    source: 'customer',
-    storeId: 's',
-    storeTitle: '달토끼상점',
-    category: '배송',
-    askedAt: NOW,
-    waitingMs: 3_600_000,
-    writer: 'moonrabbit',
-    productName: '보온 텀블러',
-    productNo: '1',
-    question: '언제 오나요?'.repeat(50),
-  } as const
   const list = buildInquiriesList(
     inquiriesOf({ inquiries: [inquiry, { ...inquiry, storeId: 't' }] }),
     { storeId: 's' },
@@ -319,4 +320,16 @@ test('an inquiry goes out whole, without its writer', () => {
     secret: false,
     uncertain: false,
   })
+})
+
+test.each([
+  ['010-1234-5678로 전화 주세요', '[전화번호]로 전화 주세요'],
+  ['연락처 01012345678, +82 10 1234 5678', '연락처 [전화번호], [전화번호]'],
+  ['안심번호는 0504-1234-5678입니다', '안심번호는 [전화번호]입니다'],
+  ['주문 2026010512345678, 송장 301234567890', '주문 2026010512345678, 송장 301234567890'],
+  ['2026-01-05 에 샀고 1,200ml 입니다', '2026-01-05 에 샀고 1,200ml 입니다'],
+])('no phone number leaves with a question: %s', (text, expected) => {
+  const snapshot = inquiriesOf({ inquiries: [{ ...inquiry, title: text, question: text }] })
+  const [item] = buildInquiriesList(snapshot, {}, NOW).items
+  expect([item?.title, item?.question]).toEqual([expected, expected])
 })
