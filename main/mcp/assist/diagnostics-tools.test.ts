@@ -7,6 +7,7 @@ import type { DiagnosticReport } from '../../diagnostics/incident-report'
 import type { McpDataSource } from '../data-source'
 import { callTool, someSource } from '../testing'
 import { buildDiagnosticsView } from './diagnostics-view'
+import { CODE_GUIDES } from './troubleshooting'
 
 const NOW = Date.parse('2026-01-05T12:00:00+09:00')
 
@@ -135,6 +136,32 @@ const setup: StoreSetupView = {
     { id: 'register', label: '상품 등록 설정', state: 'todo', detail: 'A/S 전화번호를 입력하고 저장하세요.' },
   ],
 }
+
+test('forty stores that lack something leave room for the troubles, and the rest is counted', async () => {
+  const label = '판매자센터 로그인'
+  const detail = '로그인이 풀렸습니다. 스토어를 열어 다시 로그인하세요.'
+  const steps = (['login', 'center', 'orders'] as const).map((id) => ({
+    id,
+    label,
+    state: 'todo' as const,
+    detail,
+  }))
+  const stores = Array.from({ length: 40 }, (_, index) => ({
+    ...setup,
+    storeId: `01HZXCVBNMASDFGHJKLQWERT${index}`,
+    complete: index < 20,
+    steps: index < 20 ? [] : steps,
+  }))
+  const entries = Array.from({ length: 100 }, (_, age) =>
+    entry({ ts: NOW - age, code: [...CODE_GUIDES.keys()][age % 20] }),
+  )
+  const whole = await view({ entries }, { storeSetup: () => Promise.resolve(stores) })
+  expect(JSON.stringify(whole).length).toBeLessThan(25_000)
+  expect(whole.entries.length).toBeGreaterThan(10)
+  // Those with something left go first.
+  expect(whole.storeSetup).toMatchObject({ 0: { complete: false } })
+  expect(whole.storeSetupNote).toMatch(/40개 .* 20개/)
+})
 
 test('finished steps of a store are only counted, because their texts name accounts', async () => {
   const { storeSetup } = await view({}, { storeSetup: () => Promise.resolve([setup]) })

@@ -3,7 +3,7 @@ import { areaLabel } from '../../../shared/diagnostics/capabilities'
 import type { DiagLogEntry } from '../../../shared/diagnostics/log-record'
 import { diagnosticName, diagnosticPauseCopy } from '../../../shared/diagnostics/operation-names'
 import { deriveDiagnosticStatus, visibleDiagnosticRows } from '../../../shared/diagnostics/operation-status'
-import { formatKst } from '../../../shared/mcp/view-forms'
+import { formatKst, readable } from '../../../shared/mcp/view-forms'
 import type { StoreSetupStep, StoreSetupView } from '../../../shared/stores/store-setup-record'
 import { DeadlineError, withDeadline } from '../../base/clock'
 import type { DiagnosticReport } from '../../diagnostics/incident-report'
@@ -17,6 +17,8 @@ const ENTRY_LIMIT = 60
 const CODE_LIMIT = 20
 /** Agents refuse longer answers, and then the seller would hear of none of it. */
 const LONGEST = 25_000
+/** Of many stores not all fit in beside the troubles. */
+const ROOM_FOR_SETUP = 6000
 /** Every marketplace is asked whether it is logged in. */
 const SETUP_TIMEOUT_MS = 20 * SECOND
 const GIBIBYTE = 1024 ** 3
@@ -58,7 +60,7 @@ export async function buildDiagnosticsView(source: McpDataSource) {
     ...(failed.length > 0 && {
       failedContractChecks: failed.map(({ name, detail }) => ({ name, detail: clean(detail, 200) })),
     }),
-    storeSetup,
+    ...storeSetup,
     codes: codesOf(important),
   }
   let room = LONGEST - JSON.stringify({ ...view, entries: [] }).length
@@ -158,13 +160,21 @@ const STEP_STATES: Partial<Record<StoreSetupStep['state'], string>> = {
 
 async function setupOf({ clock, storeSetup }: McpDataSource) {
   try {
-    return (await withDeadline(clock, SETUP_TIMEOUT_MS, storeSetup)).map(setupView)
+    const all = (await withDeadline(clock, SETUP_TIMEOUT_MS, storeSetup)).map(setupView)
+    const shown = readable(all, ROOM_FOR_SETUP)
+    if (shown.length === all.length) return { storeSetup: all }
+    const left = all.filter(({ complete }) => !complete).length
+    const unfinished = all.toSorted((one, other) => Number(one.complete) - Number(other.complete))
+    return {
+      storeSetup: readable(unfinished, ROOM_FOR_SETUP),
+      storeSetupNote: `답이 길어 스토어 ${all.length}개 가운데 일부만 줍니다. 설정이 남은 스토어는 ${left}개이고 앞에 있습니다. 나머지는 앱의 「할 일」에서 보세요.`,
+    }
   } catch (error) {
     const unavailable =
       error instanceof DeadlineError
         ? '스토어 설정 상태를 확인하는 데 시간이 오래 걸려 이번에는 빼고 답합니다.'
         : '스토어 설정 상태를 가져오지 못했습니다.'
-    return { unavailable }
+    return { storeSetup: { unavailable } }
   }
 }
 
