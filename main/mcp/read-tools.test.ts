@@ -141,6 +141,20 @@ test.each<[string, Partial<McpDataSource>, object, object]>([
     { completed: false, note: expect.stringContaining('실패했습니다') },
   ],
   [
+    'a store tells no inquiries',
+    {
+      refreshInquiries: async () => {},
+      inquiries: () => ({
+        running: false,
+        manualOnly: false,
+        inquiries: [],
+        stores: [{ storeId: 's', title: '달토끼상점', state: 'logged-out', collectedAt: 1 }],
+      }),
+    },
+    { target: 'inquiries' },
+    { completed: false, overview: { excluded: [{ storeId: 's', state: 'logged-out' }] } },
+  ],
+  [
     'not even the stores are known',
     { refreshOrders: async () => false, orders: () => snapshot({ collectedAt: 1, failure: '읽지 못함' }) },
     { target: 'orders' },

@@ -14,7 +14,7 @@ import {
   buildProductsView,
   buildSettingsView,
 } from '../../shared/mcp/store-views'
-import { getBasis, withExcluded, withReadableStores } from '../../shared/mcp/view-forms'
+import { getBasis, isAsked, withExcluded, withReadableStores } from '../../shared/mcp/view-forms'
 import { type StatusFilterId, statusFilters } from '../../shared/orders/order-status'
 import { type WorkFilterId, workFilters } from '../../shared/orders/workboard'
 import { resolveSalesPeriod } from '../../shared/sales/period'
@@ -266,7 +266,8 @@ async function refreshed(source: McpDataSource, { target, storeId: asked }: Refr
   }
   const inquiries = async (): Promise<Outcome> => {
     await source.refreshInquiries(asked)
-    return 'done'
+    const stores = source.inquiries().stores.filter(isAsked(asked))
+    return stores.every(({ state }) => state === 'ok') ? 'done' : 'failed'
   }
   try {
     const outcomes = await withDeadline(source.clock, REFRESH_TIMEOUT_MS, () =>
