@@ -1,5 +1,6 @@
 import type { AppSettings } from '../account/settings-record'
 import { autoOrderChip } from '../automation/chips'
+import { marketActions } from '../orders/actions/market-actions'
 import { actionLabels, type OrderActionId, type OrderWarning } from '../orders/next-actions'
 import { finishedStates } from '../orders/order-category'
 import type { OrderLine } from '../orders/order-line'
@@ -222,7 +223,7 @@ export function whyUnknown(snapshot: OrdersSnapshot, asked: { storeId: string; o
 }
 
 function lineDetail(line: OrderLine, now: number) {
-  const { ownerclan, supplierManual, autoOrder, autoInvoice, autoCancel } = line
+  const { ownerclan, supplierManual, autoOrder, autoInvoice, autoCancel, unclearAction } = line
   return {
     ...mapOrderLine(line),
     orderedAt: formatKst(line.orderedAt),
@@ -230,6 +231,14 @@ function lineDetail(line: OrderLine, now: number) {
     placingOrderAt: formatKst(line.placingOrderAt),
     dispatchDueAt: dueOf(line.dispatchDueAt, now),
     delivery: deliveryOf(line),
+    // The next step would be to do again what may be done already.
+    ...(unclearAction && {
+      unclearResult: {
+        action: marketActions[unclearAction.action].name,
+        sentAt: formatKst(unclearAction.at),
+        note: '보냈지만 결과를 확인하지 못했습니다. 센터에서 처리 상태를 확인하세요.',
+      },
+    }),
     sellerProductCode: line.sellerProductCode ?? null,
     settlementAmount: settlementOf(line) ?? null,
     margin: line.margin ?? null,

@@ -131,6 +131,14 @@ test('the work list has only the lines that need work, the other views the whole
   expect(buildOrderDetail(snapshot, settings, { storeId: 's', orderNo: '2' }, NOW)).toBeUndefined()
 })
 
+test('an order says what may have been done already', () => {
+  const sent = someLine({ unclearAction: { action: 'dispatch', at: NOW } })
+  const detail = buildOrderDetail(snapshotOf([sent]), settings, { storeId: 's', orderNo: '1' }, NOW)
+  expect(detail?.products).toMatchObject([
+    { unclearResult: { sentAt: '2026-01-05 12:00', note: expect.stringContaining('센터에서') } },
+  ])
+})
+
 test('finished orders stay in the list, and those of a store that failed', () => {
   const bought = [someLine({ productOrderStatus: 'PURCHASE_DECIDED' })]
   const snapshot = snapshotOf(bought, [{ state: 'logged-out', message: '로그인 필요' }])
