@@ -78,7 +78,11 @@ export const changeTools: Tool[] = [
       store,
       items: itemsOf(50, {
         productCode,
-        optionCodes: z.array(z.string()).optional().describe('품절할 오너클랜 옵션코드. 생략하면 상품 전체'),
+        // With an empty one the seller would approve the whole product, and nothing would be sold out.
+        optionCodes: z
+          .array(z.string().trim().min(1))
+          .optional()
+          .describe('품절할 오너클랜 옵션코드. 생략하면 상품 전체'),
       }),
     },
     async run({ store: key, items }, call) {

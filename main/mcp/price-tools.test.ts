@@ -236,6 +236,8 @@ test('sold out is the whole product, or the options that the center has', async 
       ],
     ],
   ])
+  const unnamed = { store: 'n1', items: [{ productCode: 'W000002', optionCodes: [''] }] }
+  expect((await callTool({ source }, 'set_soldout', unnamed)).refusal).toContain('optionCodes')
   const confirmWrite = vi.fn(async () => false)
   // The question needs no names.
   source.ocProducts = async () => {
