@@ -21,6 +21,7 @@ import {
   getExcludedStores,
   getStoreScope,
   isAsked,
+  LONGEST,
   maskInquiryWriter,
   page,
   type Paging,
@@ -286,17 +287,18 @@ export function buildAlertsList(
     })),
     ROOM_FOR_TASKS,
   )
+  const noticeOf = (notice: InboxSnapshot['notifications'][number]) => ({
+    id: notice.notificationId,
+    ...storeOf(notice),
+    title: notice.title,
+    body: notice.body,
+    createdAt: formatKst(notice.createdAt),
+    severity: notice.orderSeverity ?? notice.inquirySeverity ?? 'normal',
+    read: notice.read,
+  })
   return {
     basis: getBasis(orders, now),
-    ...page(notices, paging, (notice) => ({
-      id: notice.notificationId,
-      ...storeOf(notice),
-      title: notice.title,
-      body: notice.body,
-      createdAt: formatKst(notice.createdAt),
-      severity: notice.orderSeverity ?? notice.inquirySeverity ?? 'normal',
-      read: notice.read,
-    })),
+    ...page(notices, paging, noticeOf, LONGEST - JSON.stringify(tasks).length),
     tasks,
     ...(tasks.length < open.length && {
       note: `작업은 모두 ${open.length}건입니다. 나머지는 앱의 알림 센터에서 보세요.`,

@@ -134,11 +134,12 @@ export function page<Item, Shown>(
   items: readonly Item[],
   asked: Paging,
   show: (item: Item) => Shown,
+  room = LONGEST,
 ): PagedList<Shown> {
   const limit = Math.min(100, Math.max(1, asked.limit ?? 20))
   const offset = Math.max(0, asked.offset ?? 0)
   const shown = items.slice(offset, offset + limit).map(show)
-  const fitting = readable(shown)
+  const fitting = readable(shown, room)
   const size = fitting.length < shown.length ? fitting.length : limit
   return {
     total: items.length,

@@ -291,6 +291,20 @@ test('notices and tasks name their store, also one that is gone', () => {
   const all = buildAlertsList(snapshotOf([]), inbox, { includeRead: true, offset: 1 }, NOW)
   expect(all).toMatchObject({ total: 3, items: [{ storeTitle: 'gone', severity: 'normal' }, {}] })
   expect(all.items[1]).not.toHaveProperty('storeId')
+  const body = '판매자센터에서 상품을 저장하지 못했습니다. 잠시 후 다시 시도합니다. '.repeat(6)
+  const crowded = {
+    ...inbox,
+    notifications: Array.from({ length: 100 }, (_, id) => ({
+      ...notice,
+      notificationId: `${id}`,
+      body,
+      read: false,
+    })),
+    tasks: inbox.tasks.flatMap((task) => Array.from({ length: 100 }, () => ({ ...task, result: body }))),
+  }
+  const many = buildAlertsList(snapshotOf([]), crowded, { limit: 100 }, NOW)
+  expect(JSON.stringify(many).length).toBeLessThan(25_000)
+  expect(many).toMatchObject({ total: 100, hasMore: true, limit: many.items.length })
   expect(buildAlertsList(snapshotOf([]), undefined, {}, NOW)).toMatchObject({
     basis: null,
     total: 0,
