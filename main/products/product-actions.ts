@@ -5,7 +5,8 @@ import type { DeleteRequest, DeletionPlan } from '../../shared/products/keeping/
 import type { RegisterPreview, RegistrationRequest } from '../../shared/products/registration-record'
 import type { Store } from '../../shared/stores/store-record'
 import { isAppManaged } from '../../shared/stores/stores'
-import { codeOf, messageOf } from '../base/errors'
+import { codeOf } from '../base/errors'
+import { undoneFailure } from '../market/center/shown-failure'
 
 const MOST_PRODUCTS = MAX_DELETE_COUNT
 
@@ -87,7 +88,7 @@ const checkedActions =
       return { ok: true, data: await work(storeId, request) }
     } catch (error) {
       const changed = codeOf(error) === 'CONTRACT_CHANGED'
-      return refusal(changed ? 'CONTRACT_CHANGED' : code, messageOf(error, `상품 ${name} 실패`))
+      return refusal(changed ? 'CONTRACT_CHANGED' : code, undoneFailure(error, '상품', `상품 ${name} 실패`))
     } finally {
       goOn?.()
     }

@@ -216,6 +216,10 @@ test('a return is approved once, then collected; a rejection is left to the cent
     error: { message: expect.stringContaining('잠시 막았습니다') },
   })
   setup.governor.clearCooldown('toss', 'test')
+  const approval = 'POST /api-public/v3/shopping-order/orders/claims/return/approve-request'
+  setup.api.fail(approval, { status: 401, times: 1 })
+  expect(await decide('approve')).toMatchObject({ error: { message: '토스쇼핑 로그인이 필요합니다.' } })
+  await collect()
   expect(await decide('approve')).toMatchObject({ ok: true })
   // The store was not read since.
   expect(await decide('approve')).toMatchObject({ error: { code: 'TOSS_CLAIM_STATE' } })

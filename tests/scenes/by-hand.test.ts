@@ -95,3 +95,29 @@ scene(
     }
   },
 )
+
+scene(
+  'who deletes or registers products reads what to do when a marketplace doesn’t list them',
+  async ({ shop, seller, fails, pass }) => {
+    for (const market of markets) {
+      const { storeId } = shop(market)
+      for (const status of [401, 429, 500]) {
+        const over = fails(market, 'products', { status })
+        const request = { count: 1, order: 'oldest' }
+        const preview = seller.actions.previewProductDeletion(storeId, request)
+        const previewed = await preview.then(JSON.stringify, String)
+        await seller.actions.deleteProducts(storeId, request)
+        await pass(2 * MINUTE)
+        await seller.actions.addRandomProducts(storeId, request)
+        await pass(2 * MINUTE)
+        over()
+        const deletion = await seller.productDeletion.get(storeId)
+        const registration = await seller.productRegistration.get(storeId)
+        for (const text of [previewed, deletion?.error, registration?.error]) {
+          expect(text, `${market} ${status}`).toMatch(/(로그인이 필요합니다|다시 시도하세요)\./)
+        }
+        await pass(30 * MINUTE)
+      }
+    }
+  },
+)

@@ -28,6 +28,8 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       confirming: [graphql('placeOrderSeller')],
       sending: one(center, 'POST /o/sale/delivery/dispatch2'),
       approving: one(center, 'POST /o/v3/oa/delivery/refund'),
+      /** The list of them. */
+      products: one(center, 'POST /api/products/list/search'),
       saving: one(center, 'PATCH /api/products'),
       /** What is asked of one question, besides the lists. */
       questions: [
@@ -46,6 +48,7 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       confirming: one(toss.api, 'PUT /api-public/v3/shopping-order/order/status-update'),
       sending: one(toss.api, 'PUT /api-public/v3/shopping-order/order/shipping-number'),
       approving: one(toss.api, 'POST /api-public/v3/shopping-order/orders/claims/cancel/approve-request'),
+      products: one(toss.api, 'GET /api-public/v2/shopping-internal/product-items/grouped-by-products'),
       saving: one(toss.api, 'PUT /api-public/v2/shopping-internal/products/:id'),
       questions: one(toss.api, 'GET /api-public/v3/shopping-chat/rooms/:roomId/messages'),
       answering: one(toss.api, 'POST /api-public/v3/shopping-chat/rooms/:roomId/messages'),
@@ -57,6 +60,7 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       confirming: one(office, 'POST /escrow/OrderCancelManage.tmall?method=setOrderConfirmProcesss'),
       sending: one(office, 'POST /escrow/shipping/getInvoiceList.tmall?method=insertSendFinishProcess'),
       approving: one(office, `${cancellations}orderCancelRequestManage`),
+      products: one(office, 'GET /product/SellProductAjaxAction.tmall'),
       saving: one(st11.apis, 'PUT /product/hulk/v2/product/:id/update'),
       everything: one(office, '* /*'),
     },

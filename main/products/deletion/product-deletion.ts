@@ -14,6 +14,7 @@ import { codeOf, CodedError, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
+import { undoneFailure } from '../../market/center/shown-failure'
 import type { ProductOperations } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DeletePort, DeletionCenter, LastChecks, MarketDeletion } from '../../market/products/deletion'
@@ -184,7 +185,7 @@ export class ProductDeletion {
       return result
     } catch (error) {
       this.#logFailure(storeId, error)
-      const message = messageOf(error, '상품 삭제 실패')
+      const message = undoneFailure(error, '상품', '상품 삭제 실패')
       this.#publish(storeId, { state: 'failed', finishedAt: clock.now(), error: message })
       throw error
     } finally {

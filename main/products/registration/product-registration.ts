@@ -19,6 +19,7 @@ import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { undoneFailure } from '../../market/center/shown-failure'
 import type { ProductOperations } from '../../market/product-operations'
 import type { MarketProducts } from '../../market/products/market-products'
 import { chooseFromPool } from '../../market/products/registration/pool-choice'
@@ -371,7 +372,7 @@ export class ProductRegistration {
     }
     // The contract checks have logged a change themselves.
     if (!isSetup && codeOf(error) !== 'CONTRACT_CHANGED') log('REQUEST_FAILED', message)
-    this.#end(run, { state: 'failed', error: message, missing })
+    this.#end(run, { state: 'failed', error: undoneFailure(error, '상품', message), missing })
     return false
   }
 }
