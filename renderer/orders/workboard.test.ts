@@ -40,6 +40,21 @@ test('an order says which of its products the buyer has cancelled', async () => 
   await screen.holds(`${detail}?.split('취소완료').length === 3`)
 })
 
+test('the purchase of a cancelled product is not told as that of the rest', async () => {
+  const backend = someBackend()
+  const lines = backend.orders.orders.filter(({ receiverName }) => receiverName === '성춘향')
+  for (const line of lines) line.ownerclan = { state: 'ordered', linkCount: 1, ocStatus: 'preparing' }
+  const cancelled = { productOrderStatus: 'CANCELED', section: 'done', category: '취소완료' } as const
+  Object.assign(lines[0]!, cancelled, {
+    ownerclan: { state: 'cancelled', linkCount: 1, ocStatus: 'cancelled' },
+  })
+  const screen = await stage.open({ backend })
+  await screen.press('전체')
+  await screen.sees('성춘향')
+  const row = `[...document.querySelectorAll('.order-row')].find((row) => row.innerText.includes('성춘향'))`
+  await screen.holds(`${row}?.innerText.includes('OC 발주 ✓ · 배송준비')`)
+})
+
 test('what was paid for two products together is not told as the cost of each', async () => {
   const backend = someBackend()
   const lines = backend.orders.orders.filter(({ receiverName }) => receiverName === '성춘향')

@@ -6,7 +6,8 @@ import {
   stepButtons,
 } from '../../../shared/orders/step-buttons'
 import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
-import type { WorkGroup } from '../../../shared/orders/workboard'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import type { MarketOf } from '../actions/bulk-targets'
 import { button, element } from '../../ui/elements'
 import { ocStatusSuffix } from '../../ui/ownerclan-labels'
@@ -139,13 +140,16 @@ function stepControl(step: StepButton, group: WorkGroup, marketOf: MarketOf): HT
   return control
 }
 
+/** How far the purchase is. That of a cancelled line says nothing about what is still to be sent. */
+function ocStatusOf(lines: readonly OrderLine[]) {
+  const bought = lines.filter(({ ownerclan }) => ownerclan?.ocStatus)
+  return (bought.find((line) => lineFlags(line).actionable) ?? bought[0])?.ownerclan?.ocStatus
+}
+
 function stepBadge(step: StepButton, { flags, lines }: WorkGroup, look: string) {
   const byHand = flags.supplierOrderState === 'manual'
   const isOrdered = step.step === 'order' && step.action === undefined
-  const ocStatus =
-    isOrdered && flags.supplier === 'ownerclan' && !byHand
-      ? lines.find(({ ownerclan }) => ownerclan?.ocStatus)?.ownerclan?.ocStatus
-      : undefined
+  const ocStatus = isOrdered && flags.supplier === 'ownerclan' && !byHand ? ocStatusOf(lines) : undefined
   // Beside a claim there is no room for more than the steps themselves.
   const suffix = flags.claim === undefined ? ocStatusSuffix(ocStatus) : ''
   const badge = element('span', step.label + suffix, 'step cut')
