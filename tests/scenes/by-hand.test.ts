@@ -121,3 +121,19 @@ scene(
     }
   },
 )
+
+scene(
+  'who registers products reads in words why a marketplace that breaks down has taken none',
+  async ({ shop, seller, fails, pass }) => {
+    for (const market of markets) {
+      const { storeId } = shop(market)
+      fails(market, 'preparing', { status: 500 })
+      await seller.actions.addRandomProducts(storeId, { count: 4 })
+      await pass(10 * MINUTE)
+      const { error, result } = (await seller.productRegistration.get(storeId)) ?? {}
+      const reasons = [...(result?.failed ?? []), ...(result?.excluded ?? [])].map(({ reason }) => reason)
+      expect([error, result?.stopped, ...reasons].join('\n'), market).toMatch(/응답하지 않습니다/)
+      expect([error, result?.stopped, ...reasons].join('\n'), market).not.toMatch(/HTTP/)
+    }
+  },
+)

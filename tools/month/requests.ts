@@ -30,6 +30,8 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       approving: one(center, 'POST /o/v3/oa/delivery/refund'),
       /** The list of them. */
       products: one(center, 'POST /api/products/list/search'),
+      /** What is asked before a product is registered. */
+      preparing: one(center, 'GET /api/product/shared/category-restrictions'),
       saving: one(center, 'PATCH /api/products'),
       /** What is asked of one question, besides the lists. */
       questions: [
@@ -49,6 +51,7 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       sending: one(toss.api, 'PUT /api-public/v3/shopping-order/order/shipping-number'),
       approving: one(toss.api, 'POST /api-public/v3/shopping-order/orders/claims/cancel/approve-request'),
       products: one(toss.api, 'GET /api-public/v2/shopping-internal/product-items/grouped-by-products'),
+      preparing: one(toss.api, 'POST /api-public/v1/shopping-internal/products/categories/inference'),
       saving: one(toss.api, 'PUT /api-public/v2/shopping-internal/products/:id'),
       questions: one(toss.api, 'GET /api-public/v3/shopping-chat/rooms/:roomId/messages'),
       answering: one(toss.api, 'POST /api-public/v3/shopping-chat/rooms/:roomId/messages'),
@@ -61,6 +64,7 @@ export function requestsOf({ smartstore, toss, st11, ownerclan, backend }: World
       sending: one(office, 'POST /escrow/shipping/getInvoiceList.tmall?method=insertSendFinishProcess'),
       approving: one(office, `${cancellations}orderCancelRequestManage`),
       products: one(office, 'GET /product/SellProductAjaxAction.tmall'),
+      preparing: one(st11.apis, 'POST /product/hulk/v2/productCleansing/prdNm'),
       saving: one(st11.apis, 'PUT /product/hulk/v2/product/:id/update'),
       everything: one(office, '* /*'),
     },

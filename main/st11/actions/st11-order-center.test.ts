@@ -198,8 +198,9 @@ test('orders that were confirmed elsewhere since they were read get their tracki
 test('what a pause has kept from being sent is told as failed, and not as uncertain', async () => {
   const block = { code: '1015', startedAt: 0, until: 1, level: 0 }
   pause = new MarketCooldownError('st11', block)
+  const reason = expect.stringContaining(pause.message)
   const failed = (numbers: string[]) => ({
-    data: { failed: numbers.map((productOrderNo) => ({ productOrderNo, reason: pause?.message })) },
+    data: { failed: numbers.map((productOrderNo) => ({ productOrderNo, reason })) },
   })
   const fresh = linesThat(isNew)
   expect(await actions.confirmMarketOrders('s', fresh)).toMatchObject(failed(fresh))

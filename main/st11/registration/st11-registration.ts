@@ -14,6 +14,7 @@ import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { hadNoTurn } from '../../market/center/center-slot-lock'
+import { shownFailure } from '../../market/center/shown-failure'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DailyCounts, StoreRests } from '../../market/products/registration/limits'
 import type { Refusals } from '../../market/products/registration/pool-choice'
@@ -184,10 +185,11 @@ export class St11Registration implements MarketRegistration {
       const settled = new Set(
         [...result.registered, ...result.failed, ...result.excluded].map(({ productId }) => productId),
       )
+      const isToBlame = classifyError(error) === 'business'
+      const reason = isToBlame ? message : shownFailure(error, message)
       for (const { productId, title: productName } of products) {
         if (settled.has(productId)) continue
-        const isToBlame = classifyError(error) === 'business'
-        result.failed.push({ productId, productName, reason: message, ...(!isToBlame && { again: true }) })
+        result.failed.push({ productId, productName, reason, ...(!isToBlame && { again: true }) })
       }
       const cls = classifyFollowUp(error)
       if (cls === 'auth') throw error
@@ -197,7 +199,7 @@ export class St11Registration implements MarketRegistration {
         warn(storeId, 'ST11_SERVER_ERROR', `11번가 서버 오류: ${message}`, error)
         return
       }
-      result.stopped = message
+      result.stopped = reason
       warn(storeId, cls === 'drift' ? 'CONTRACT_CHANGED' : 'ST11_BULK_CHUNK_FAILED', message, error)
     }
   }

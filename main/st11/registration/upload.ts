@@ -12,6 +12,7 @@ import {
 import type { St11BulkCells, St11BulkFix } from '../../../shared/st11/products/bulk-row'
 import { CodedError, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
+import { shownFailure } from '../../market/center/shown-failure'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { RegistrationRun } from '../../market/products/registration/registration'
 import type { ShopRefusals } from '../../market/products/registration/shop-refusals'
@@ -96,7 +97,7 @@ export class Upload {
         // The office also refuses whoever is not logged in any more.
         if (failure === 'refused') await page.assertOwnSeller()
         hasFailed = failure === 'unclear'
-        const reason = messageOf(error, '11번가 등록 준비 실패')
+        const reason = (hasFailed ? shownFailure : messageOf)(error, '11번가 등록 준비 실패')
         failed.push({ productId, productName, reason, ...(hasFailed && { again: true }) })
       }
     }

@@ -349,7 +349,7 @@ test.each<[string, string, Failure, Partial<PreparedProduct>, string]>([
     `POST ${CATEGORIES}/inference`,
     { status: 500 },
     { naver: { category: { id: '1' } } },
-    'HTTP 500',
+    '응답하지 않습니다',
   ],
   [
     'lack a notice',
