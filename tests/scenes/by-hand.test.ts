@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import { marketAreas as markets } from '../../shared/market/marketplace'
+import { hanaToss } from '../../stand-ins/seed'
 import { scene } from './scene'
 
 scene(
@@ -135,5 +136,20 @@ scene(
       expect([error, result?.stopped, ...reasons].join('\n'), market).toMatch(/응답하지 않습니다/)
       expect([error, result?.stopped, ...reasons].join('\n'), market).not.toMatch(/HTTP/)
     }
+  },
+)
+
+scene(
+  'who rejects a return at Toss while logged out reads that a login is missing',
+  async ({ shop, seller, collect, world: { time, toss } }) => {
+    const { storeId, order } = shop('toss')
+    const returned = order()
+    const now = time.now()
+    Object.assign(returned, { status: 'DELIVERED', placedAt: now, claim: 'RETURN_REQUEST', claimedAt: now })
+    await collect()
+    toss.center.events.get('login-ends')?.run({ email: hanaToss.email })
+    await collect()
+    const reject = seller.actions.handleReturn(storeId, [returned.productOrderNo], 'reject')
+    expect(await reject.then(JSON.stringify, String)).toMatch('토스쇼핑 로그인이 필요합니다')
   },
 )

@@ -83,7 +83,11 @@ export class TossOrderCenter implements OrderCenter {
     decision,
   ) => {
     if (decision === 'reject') {
-      await this.deps.session.openInCenter(storeId, { url: CLAIM_PAGES[type] })
+      try {
+        await this.deps.session.openInCenter(storeId, { url: CLAIM_PAGES[type] })
+      } catch (error) {
+        return refusal('TOSS_CLAIM', undoneFailure(centerFailure(error), '주문'))
+      }
       return refusal('TOSS_CENTER_REQUIRED', '거절 사유와 비용을 확인한 뒤 토스쇼핑 파트너스에서 처리하세요.')
     }
     const job = { label: '반품·교환 처리', priority: 'order' } as const
