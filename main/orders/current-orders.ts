@@ -1,14 +1,16 @@
 import { CodedError } from '../base/errors'
 import { DAY, MINUTE } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
+import type { StoreCollection } from '../../shared/orders/snapshot'
 import type { OrderCollector } from './collector'
 
 /** The marketplace doesn't tell how the order is now. */
 class UncheckedOrderError extends CodedError {
   override readonly publicCode = true
 
-  constructor() {
-    super('ORDER_UNCHECKED', '주문이 그사이 바뀌었는지 확인하지 못했습니다. 잠시 후 다시 시도하세요.')
+  constructor({ state, title }: Partial<StoreCollection> = {}) {
+    const advice = state === 'logged-out' ? `${title} 스토어에 로그인한 뒤` : '잠시 후'
+    super('ORDER_UNCHECKED', `주문이 그사이 바뀌었는지 확인하지 못했습니다. ${advice} 다시 시도하세요.`)
   }
 }
 
@@ -49,8 +51,12 @@ export const onCurrentOrders =
     act: (storeId: string, orderNo: string, ...more: More) => Promise<Result>,
   ) =>
   async (storeId: string, orderNo: string, ...more: More): Promise<Result> => {
-    const { stores, orders: lines } = orders().getOrdersSnapshot()
-    const state = stores.find((store) => store.storeId === storeId)?.state
+    const { orders: lines } = orders().getOrdersSnapshot()
+    const store = () =>
+      orders()
+        .getOrdersSnapshot()
+        .stores.find((one) => one.storeId === storeId)
+    const state = store()?.state
     // A store that could not be read is asked again. Without a login there is nothing to ask.
     const canBeRead = state === 'ok' || state === 'error'
     const numbers = lookedAtWith(
@@ -60,8 +66,7 @@ export const onCurrentOrders =
     const isCurrent = async () =>
       (await orders().lookAtOrders(storeId, numbers, OLDEST_TO_BUY_MS))?.has(orderNo) ||
       (await orders().readLatestOrders(storeId, OLDEST_TO_BUY_MS))
-    if (canBeRead && !(await isCurrent())) {
-      throw new UncheckedOrderError()
-    }
+    // The reading may have found the login lost.
+    if (canBeRead && !(await isCurrent())) throw new UncheckedOrderError(store())
     return act(storeId, orderNo, ...more)
   }

@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import { marketAreas as markets } from '../../shared/market/marketplace'
-import { hanaToss } from '../../stand-ins/seed'
+import { hanaNaver, hanaSt11, hanaToss } from '../../stand-ins/seed'
 import { scene } from './scene'
 
 scene(
@@ -151,5 +151,22 @@ scene(
     await collect()
     const reject = seller.actions.handleReturn(storeId, [returned.productOrderNo], 'reject')
     expect(await reject.then(JSON.stringify, String)).toMatch('토스쇼핑 로그인이 필요합니다')
+  },
+)
+
+scene(
+  'who buys for a store whose login has just ended reads where to log in',
+  async ({ shop, seller, collect, buys, supplier, pass, world: { smartstore, toss, st11 } }) => {
+    await seller.app.setSettings({ autoOrderStores: {} })
+    const orders = markets.map((market) => shop(market).order())
+    await collect()
+    await pass(5 * MINUTE)
+    smartstore.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
+    toss.center.events.get('login-ends')?.run({ email: hanaToss.email })
+    st11.login.events.get('login-ends')?.run({ loginId: hanaSt11.loginId })
+    for (const order of orders) {
+      expect(await buys(order).then(JSON.stringify, String)).toMatch(/스토어에 로그인한 뒤 다시 시도하세요/)
+      expect(supplier.boughtFor(order)).toEqual([])
+    }
   },
 )
