@@ -67,6 +67,18 @@ test('without a decision nothing is marked as bought, and nothing is bought a mo
   expect(screen.calls('actions.placeOwnerclanOrder')).toEqual([])
 })
 
+test('the dialog names the product that is left of a cancelled order', async () => {
+  const backend = someBackend()
+  const lines = backend.orders.orders.filter(({ receiverName }) => receiverName === '성춘향')
+  const cancelled = { productOrderStatus: 'CANCELED', section: 'done', category: '취소완료' } as const
+  for (const line of lines.slice(0, -1)) Object.assign(line, cancelled)
+  const screen = await stage.open({ backend })
+  await screen.press('전체')
+  await pressStep(screen, '성춘향', 'OC 발주')
+  const products = `document.querySelector('dialog[open] .order-products').innerText`
+  expect(await screen.page.evaluate(products)).toContain(lines.at(-1)?.productName)
+})
+
 test('an order that cannot be bought is marked as bought only by a seller who says so', async () => {
   const screen = await stage.open()
   screen.answer({ actions: { previewOwnerclanOrder: async () => refused('OC_STOCK', '품절') } })

@@ -67,7 +67,7 @@ export function supplierDialog(group: WorkGroup): void {
   const products = element('ul', undefined, 'order-products scroll')
   products.append(
     ...lines.map((line) =>
-      element('li', `${lines.length > 1 ? `${outside(line.productName)} · ` : ''}${goodsText(line)}`),
+      element('li', `${group.lines.length > 1 ? `${outside(line.productName)} · ` : ''}${goodsText(line)}`),
     ),
   )
   const parts = Object.values(panels).map((panel) => panel.element)
