@@ -7,7 +7,7 @@ test.each<[string, StoreCollectionState, boolean, string, boolean?]>([
   ['are known', 'ok', true, 'read, bought'],
   ["can't be read again", 'ok', false, 'read, refused'],
   ['could not be read before', 'error', true, 'read, bought'],
-  ['nobody may read', 'logged-out', false, 'bought'],
+  ['nobody may read', 'logged-out', false, 'refused'],
 ])('before a purchase, orders that %s', async (_, state, readable, expected, isShown = false) => {
   const events: string[] = []
   const buy = onCurrentOrders(() => ({

@@ -57,12 +57,12 @@ export const onCurrentOrders =
         .getOrdersSnapshot()
         .stores.find((one) => one.storeId === storeId)
     const state = store()?.state
+    const own = lines.filter((line) => line.storeId === storeId)
     // A store that could not be read is asked again. Without a login there is nothing to ask.
     const canBeRead = state === 'ok' || state === 'error'
-    const numbers = lookedAtWith(
-      orderNo,
-      lines.filter((line) => line.storeId === storeId),
-    )
+    if (state === 'logged-out' && own.every((line) => line.orderNo !== orderNo))
+      throw new UncheckedOrderError(store())
+    const numbers = lookedAtWith(orderNo, own)
     const isCurrent = async () =>
       (await orders().lookAtOrders(storeId, numbers, OLDEST_TO_BUY_MS))?.has(orderNo) ||
       (await orders().readLatestOrders(storeId, OLDEST_TO_BUY_MS))

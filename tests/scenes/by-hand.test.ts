@@ -158,7 +158,7 @@ scene(
   'who buys for a store whose login has just ended reads where to log in',
   async ({ shop, seller, collect, buys, supplier, pass, world: { smartstore, toss, st11 } }) => {
     await seller.app.setSettings({ autoOrderStores: {} })
-    const orders = markets.map((market) => shop(market).order())
+    const orders = markets.flatMap((market) => [shop(market).order(), shop(market).order()])
     await collect()
     await pass(5 * MINUTE)
     smartstore.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
