@@ -52,6 +52,16 @@ test('a seller answers one question after the other without touching the mouse',
   ])
 })
 
+test('the picture of a product stands beside its name', async () => {
+  const backend = someBackend()
+  for (const inquiry of backend.inquiries.inquiries) inquiry.imageUrl = 'https://localhost:1/product.png'
+  const screen = await open({ backend })
+  await screen.holds(`(() => {
+    const [picture, text] = ['.thumb', '.thumb ~ .about'].map((one) => document.querySelector(one)?.getBoundingClientRect())
+    return picture !== undefined && picture.right <= text.left && picture.top === text.top
+  })()`)
+})
+
 test('after a start the page has them read, and counts nothing before', async () => {
   const backend = someBackend()
   const { collectedAt, stores, ...rest } = backend.inquiries
