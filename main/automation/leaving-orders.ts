@@ -1,5 +1,5 @@
 import { groupBy } from '../../shared/base/lists'
-import { DAY } from '../../shared/base/time'
+import { DAY, nextKoreanDay } from '../../shared/base/time'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
@@ -22,10 +22,12 @@ interface LeavingOrdersDeps {
  */
 export function tellOfLeavingOrders({ clock, lines, told, isOwn, notice }: LeavingOrdersDeps) {
   const now = clock.now()
+  // All of a day at once, or a shop that leaves several lying would hear of each at another hour.
+  const paidBefore = nextKoreanDay(now) - (LOOKBACK_DAYS - 1) * DAY
   const keyOf = (line: OrderLine) => `leaving:${lineKey(line)}`
   const leaving = lines().filter(
     (line) =>
-      (line.paidAt ?? line.orderedAt) <= now - (LOOKBACK_DAYS - 1) * DAY &&
+      (line.paidAt ?? line.orderedAt) < paidBefore &&
       lineFlags(line).actionable &&
       !line.sentByMarket &&
       isOwn(line.storeId) &&
