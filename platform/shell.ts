@@ -111,6 +111,8 @@ export interface RuntimeInfo {
   /** True in a release build only. */
   packaged: boolean
   version: string
+  /** As people see it in their network. */
+  computerName: string
   arguments: readonly string[]
   platform: NodeJS.Platform
   arch: string

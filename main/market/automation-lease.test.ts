@@ -44,6 +44,14 @@ const OFFICE: AutomationLeaseReply = {
 const VACANT: AutomationLeaseReply = { owner: false }
 const offline = new Error('offline')
 
+test('after a crash the earlier run of this computer is no other one', async () => {
+  const { lease } = setUp({ ...OFFICE, ownerLabel: '내 PC' }, OFFICE)
+  await lease.start({ claim: false })
+  expect([lease.standing(), lease.worksElsewhere()]).toEqual(['other', false])
+  await lease.heartbeat()
+  expect(lease.worksElsewhere()).toBe(true)
+})
+
 test.each<[string, Answer[], boolean, object]>([
   ['granted', [OWNER], true, { owner: true, ownerLabel: '내 PC', vacant: false }],
   ['refused', [OFFICE], true, { owner: false, isOwner: false, ownerLabel: '사무실', heartbeatAt: 5 }],

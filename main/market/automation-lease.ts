@@ -93,6 +93,13 @@ export class AutomationLeaseManager {
     return isOther ? 'other' : 'unconfirmed'
   }
 
+  /**
+   * Whether another computer does the automatic work. After a crash the backend still names the earlier run of this one, which
+   * nobody need wait for.
+   */
+  readonly worksElsewhere = (): boolean =>
+    this.standing() === 'other' && this.#lease.ownerLabel !== this.deps.label
+
   /** For the page. `isOwner` is what the backend said last, however long ago that was. */
   snapshot(): AutomationLeaseSnapshot {
     const isOwner = this.#lease.isOwner && this.#term !== undefined

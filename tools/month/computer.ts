@@ -25,6 +25,7 @@ interface Run {
 
 interface ComputerDeps {
   world: World
+  name: string
   /** What the person does with a login window. */
   logIn: (window: SimulatedWindow, session: SimulatedSession) => Promise<void>
   /** Hears of every request that has arrived somewhere. */
@@ -80,6 +81,7 @@ export class Computer {
       clock,
       network,
       saved: this.#cookies,
+      computerName: this.deps.name,
       onWindow: (window, session) => {
         // A person needs a while for the password, and closes the window if it stays open.
         clock.after(40 * SECOND, () => window.isVisible() && void logIn(window, session))

@@ -55,6 +55,7 @@ export class Seller {
   ) {
     this.computer = new Computer({
       world,
+      name: `PC ${++world.computers}`,
       logIn: (window, session) => this.#logIn(window, session),
       crashed: () => this.#startAgain(),
       arrived,

@@ -20,11 +20,13 @@ export class SimulatedLife implements ShellApp {
   constructor(
     { now }: Pick<Clock, 'now'>,
     private readonly exit: () => void,
+    computerName: string,
   ) {
     const began = now()
     this.info = {
       packaged: false,
       version: '1.0.0',
+      computerName,
       arguments: [],
       platform: 'linux',
       arch: 'x64',

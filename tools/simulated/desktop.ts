@@ -18,6 +18,7 @@ import { SimulatedAppWindow, SimulatedWindow } from './window'
 
 interface DesktopDeps {
   clock: Clock
+  computerName?: string
   network: Pick<Network, 'send' | 'online'>
   /** The logins of an earlier run, from its `savedCookies`. */
   saved?: ReadonlyMap<string, readonly Cookie[]>
@@ -46,7 +47,7 @@ export class SimulatedDesktop implements Shell {
   #userAgent = ''
 
   constructor(private readonly deps: DesktopDeps) {
-    this.app = new SimulatedLife(deps.clock, () => this.end())
+    this.app = new SimulatedLife(deps.clock, () => this.end(), deps.computerName ?? 'PC')
     for (const [partition, cookies] of deps.saved ?? []) this.#openSession(partition, cookies)
   }
 

@@ -1,4 +1,3 @@
-import { hostname } from 'node:os'
 import type { AppCommand } from '../../../shared/market/automation-lease'
 import { MINUTE } from '../../../shared/base/time'
 import type { Store } from '../../../shared/stores/store-record'
@@ -41,13 +40,14 @@ export function openLife(
   { api, comeBack, files }: Account,
   options: LifeOptions,
 ) {
+  const { computerName } = shell.app.info
   const copy = appInfo(shell.app.info, file('install-id'), clock.now())
   const appCommands = new Emitter<readonly AppCommand[]>()
   // The backend sends commands only to a copy that says it carries them out.
   const identity = () => ({ ...copy, commands: appCommands.listeners > 0 })
   const lease = new AutomationLeaseManager({
     clock,
-    label: line.asInstalled ? hostname() : `${hostname()} (개발)`,
+    label: line.asInstalled ? computerName : `${computerName} (개발)`,
     claim: (...computer) => api.claimAutomationLease(...computer, identity()),
     async heartbeat(deviceId, label, mayTake) {
       const takes = mayTake && line.asInstalled && options.hasLogin()

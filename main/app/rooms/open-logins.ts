@@ -50,7 +50,7 @@ export function openLogins(
     governor,
     settings: settings.getSettings,
     automationOwner: life.automationOwner,
-    worksElsewhere: () => life.lease.standing() === 'other',
+    worksElsewhere: life.lease.worksElsewhere,
     loggedInAgain: (market) => workPlace.loggedInAgain(marketNames[market].name),
     holds: new LoginHolds({ file: file('login-holds.json'), clock }),
     tries: new LoginTries({ file: file('login-tries.json'), clock }),

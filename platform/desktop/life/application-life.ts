@@ -1,3 +1,4 @@
+import { hostname } from 'node:os'
 import { Listeners } from '../../listeners'
 import type { QuitEvent, RuntimeInfo, ShellApp, Unsubscribe } from '../../shell'
 import { InstanceLock } from './instance-lock'
@@ -149,6 +150,7 @@ function runtimeInfo(options: LifeOptions): RuntimeInfo {
   return {
     packaged: options.packaged,
     version: options.version,
+    computerName: hostname(),
     arguments: process.argv.slice(2),
     platform: process.platform,
     arch: process.arch,
