@@ -20,3 +20,5 @@ export function fillDisk(): () => void {
     syncBuiltinESMExports()
   }
 }
+
+export const isDiskFull = (): boolean => count > 0

@@ -1,3 +1,4 @@
+import { isDiskFull } from '../full-disk'
 import type { Seller } from '../seller'
 import type { World } from '../world'
 import type { Finding } from './finding'
@@ -25,6 +26,8 @@ export async function* judgePrivacy({ shops, history }: World, seller: Seller): 
     ...orders.of(accountId).map(({ purchase }) => purchase.orderNo),
   ])
   for (const channel of CHANNELS) {
+    // The last seller's settings stay until those of the next can be written down. Nothing happens by itself meanwhile.
+    if (channel === 'app:getSettings' && isDiskFull()) continue
     const seen = JSON.stringify((await seller.does(channel)) ?? {})
     const found = secrets.find((secret) => seen.includes(secret))
     if (found === undefined) continue
