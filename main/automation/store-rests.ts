@@ -27,10 +27,11 @@ export class StoreRests {
   begin(storeId: string) {
     const now = this.deps.clock.now()
     this.#rests.begin(storeId)
-    if (now - (this.#triedAt.get(storeId) ?? -Infinity) < PATIENCE) return
+    // The clock may have been set back.
+    if (Math.abs(now - (this.#triedAt.get(storeId) ?? -Infinity)) < PATIENCE) return
     this.#triedAt.set(storeId, now)
     this.deps.tryAgain(storeId)
   }
 
-  has = (storeId: string): boolean => this.#rests.has(storeId)
+  readonly has = (storeId: string): boolean => this.#rests.has(storeId)
 }

@@ -9,13 +9,13 @@ import { liveLinks } from '../ownerclan/purchases'
 export const marketShipped = (line: OrderLine): boolean =>
   Boolean(line.invoiceNo) || isWithCourier(line) || isShipped(line)
 
-const isSent = ({ ocStatus, trackingNumber }: OwnerclanLink): boolean =>
+/** The supplier has sent what was bought. */
+export const isSent = ({ ocStatus, trackingNumber }: OwnerclanLink): boolean =>
   Boolean(trackingNumber) || ocStatus === 'shipped' || ocStatus === 'delivered'
 
 /** The same, also when only the supplier knows it. */
 export const hasLeft = (line: OrderLine): boolean =>
-  marketShipped(line) ||
-  liveLinks(line.ownerclan?.links).some((link) => link.holds !== 'others' && isSent(link))
+  marketShipped(line) || liveLinks(line.ownerclan?.links).some(isSent)
 
 /** The purchases of a line whose buyer has the money back. What has left can only come back. */
 export function refundedPurchases(line: OrderLine): OwnerclanLink[] {

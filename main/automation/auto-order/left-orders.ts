@@ -1,3 +1,4 @@
+import { isSent } from '../../../shared/automation/auto-cancel'
 import { awaitsPurchase, isWithinWindow } from '../../../shared/automation/auto-order'
 import { HOUR } from '../../../shared/base/time'
 import { isSameNumber } from '../../../shared/orders/actions/dispatch'
@@ -105,9 +106,7 @@ const isSentElsewhere = (
   Boolean(invoiceNo) &&
   boughtMsAgo < 2 * HOUR &&
   ownerclan?.state === 'ordered' &&
-  liveLinks(ownerclan.links).every(
-    ({ trackingNumber, ocStatus = '' }) => !trackingNumber && !['shipped', 'delivered'].includes(ocStatus),
-  )
+  !liveLinks(ownerclan.links).some(isSent)
 
 /** An order is bought once. What its buyer did not want then, and wants after all, nobody buys. */
 const isLeftOut = (line: OrderLine, row: AutoOrderEntry | undefined): row is AutoOrderEntry =>

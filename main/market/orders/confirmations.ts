@@ -67,10 +67,9 @@ export class Confirmations {
 
   /** Whether the store shows these lines as confirmed when it is read again. Never call it in the store's turn. */
   async seen(storeId: string, doubtful: readonly LineReason[]): Promise<Omit<ConfirmResult, 'skipped'>> {
-    const { orders, center, sending } = this.deps
+    const { center, sending } = this.deps
     if (doubtful.length === 0) return { confirmed: [], failed: [] }
-    const read = await orders.refreshStoreOrdersAndWait(storeId).catch(() => false)
-    if (!read) orders.refreshStoreOrders([storeId])
+    await sending.readNow(storeId)
     const lines = linesOf(sending.lines, storeId)
     const isConfirmed = ({ productOrderNo }: LineReason) => {
       const line = lines.get(productOrderNo)
