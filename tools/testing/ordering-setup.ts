@@ -52,6 +52,7 @@ export function orderingSetup() {
     api.clearFailures()
     api.forgetCalls()
     warehouse.item('W0A1B2C').sender = 'W0A'
+    warehouse.listedAfterMs = 0
     Object.assign(time, { patience: 2 * MINUTE, late: 0 })
     rmSync(folder, { recursive: true })
   })
