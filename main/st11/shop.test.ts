@@ -34,6 +34,7 @@ beforeAll(async () => {
     catalog: new FakeCatalog(),
     getSettings: () => DEFAULT_APP_SETTINGS,
     pendingProductPreparation: () => [],
+    session: { openInCenter: async () => {} },
     file: (name) => join(folder, name),
     productNumbers: { ...noProductNumbers, due: () => true, carry: (_storeId, read) => ({ ...read }) },
     getOrdersSnapshot: () => ({ orders: board }),

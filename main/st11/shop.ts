@@ -1,5 +1,6 @@
 import type { HttpClient } from '../base/http-client'
 import type { Market, MarketContext } from '../market/market'
+import type { MarketSessionApi } from '../market/market-session'
 import { SoldHistories } from '../market/orders/sold-history'
 import { StoreOrders } from '../market/orders/store-orders'
 import { St11OrderCenter } from './actions/st11-order-center'
@@ -17,11 +18,12 @@ interface St11ShopDeps
     Pick<MarketContext, 'productNumbers' | 'getOrdersSnapshot'> {
   http: Pick<HttpClient, 'download'>
   center: ReturnType<typeof openSt11Center>
+  session: Pick<MarketSessionApi, 'openInCenter'>
 }
 
 /** What the seller sells on 11번가: the orders, what is done with them, and the products. */
 export function openSt11Shop(deps: St11ShopDeps): Market {
-  const { clock, http, file, center, productNumbers, getOrdersSnapshot } = deps
+  const { clock, http, file, center, session, productNumbers, getOrdersSnapshot } = deps
   const refs = new OrderRefs()
   const sold = new SoldHistories({ clock, folder: file('st11-sold-history') })
   const { products, completions } = makeSt11Registration({ ...deps, center: center.products })
@@ -41,7 +43,7 @@ export function openSt11Shop(deps: St11ShopDeps): Market {
       sold,
       productNumbers,
     }),
-    orderCenter: new St11OrderCenter({ clock, center: center.orders, refs }),
+    orderCenter: new St11OrderCenter({ clock, center: center.orders, session, refs }),
     products: {
       ...products,
       deletion: st11Deletion(ofProducts),

@@ -39,7 +39,7 @@ export function openSt11(
   )
   return {
     session,
-    ...openSt11Shop({ ...shared, center }),
+    ...openSt11Shop({ ...shared, center, session }),
     handlers: {
       stores: {
         st11Addresses: addresses.st11AddressBookView,
