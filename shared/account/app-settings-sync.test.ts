@@ -1,25 +1,15 @@
 import { expect, test } from 'vitest'
-import { DEFAULT_APP_SETTINGS, migrateAppSettings } from './app-settings'
+import { migrateAppSettings } from './app-settings'
 import {
   applySharedPatch,
-  LOCAL_ONLY_KEYS,
   mergePatches,
   pickShared,
   readSharedPatch,
-  SHARED_SCALAR_KEYS,
-  SHARED_STORE_MAP_KEYS,
   sharedDiff,
   withShared,
 } from './app-settings-sync'
 
 const order = (enabledAt: number) => ({ enabled: true, minMarginRate: 10, enabledAt })
-
-test('every setting is either shared or local', () => {
-  const keys = [...SHARED_SCALAR_KEYS, ...SHARED_STORE_MAP_KEYS, ...LOCAL_ONLY_KEYS]
-  expect(new Set(keys).size).toBe(28)
-  expect(keys).toEqual(expect.arrayContaining(Object.keys(DEFAULT_APP_SETTINGS)))
-  expect(Object.keys(pickShared(migrateAppSettings()))).toHaveLength(16)
-})
 
 test('a change names the stores that changed, and no others', () => {
   const before = migrateAppSettings({
