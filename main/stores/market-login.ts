@@ -41,7 +41,6 @@ interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | '
     refresh: (storeId: string) => Promise<void>
     clear: (storeId: string) => void
   }
-  automationOwner: LoginContinueDeps['automationOwner']
   worksElsewhere: LoginContinueDeps['worksElsewhere']
   /** A person has logged in to an account that had lost its login. */
   loggedInAgain: (market: MarketplaceType) => void
@@ -99,7 +98,6 @@ export class MarketLogin {
         for (const marketplace of Object.values(marketplaces)) marketplace.endLogins()
       },
       isPaused: (market) => governor.cooldown(areaOf[market].area) !== undefined,
-      automationOwner: deps.automationOwner,
       worksElsewhere: deps.worksElsewhere,
       holds: deps.holds,
       tries: deps.tries,

@@ -49,7 +49,6 @@ export function openLogins(
     credentialSlots,
     governor,
     settings: settings.getSettings,
-    automationOwner: life.automationOwner,
     worksElsewhere: life.lease.worksElsewhere,
     loggedInAgain: (market) => workPlace.loggedInAgain(marketNames[market].name),
     holds: new LoginHolds({ file: file('login-holds.json'), clock }),

@@ -84,7 +84,6 @@ function begin(folder = mkdtempSync(join(tmpdir(), 'logins-'))) {
       market.ended++
     },
     isPaused: () => market.isPaused,
-    automationOwner: () => true,
     worksElsewhere: () => false,
     holds: new LoginHolds({ file: join(folder, 'holds.json'), clock }),
     tries: new LoginTries({ file: join(folder, 'tries.json'), clock }),
