@@ -1,6 +1,5 @@
 import { textOf } from '../orders/reading/values'
 
-/** A row of the seller office's lists. */
 export type SellerOfficeRow = Readonly<Record<string, unknown>>
 
 /** An amount in won, as in `12,900`. */
