@@ -102,7 +102,7 @@ beforeEach(() => {
     forbiddenWords: new ForbiddenWords({ clock, api }),
     categoryName: categoryNames('assets/smartstore-categories.tsv'),
     enrichments,
-    catalog: { lookup: () => undefined, productIds: () => undefined },
+    catalog: { lookup: () => undefined },
     productOperations,
     prepareOwnerclanCodes: (...request) => prepare(...request),
     isDeletingProducts: () => false,

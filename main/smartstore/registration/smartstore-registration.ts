@@ -49,7 +49,7 @@ interface SmartstoreRegistrationDeps {
   /** For the seller, who does not know categories by their ids. */
   categoryName: (categoryId: string) => string
   enrichments: ProductEnrichments
-  catalog: Pick<RegisteredProducts, 'lookup' | 'productIds'>
+  catalog: Pick<RegisteredProducts, 'lookup'>
   productOperations: ProductOperations
   prepareOwnerclanCodes: PrepareOwnerclanCodes
   isDeletingProducts: (storeId: string) => boolean
