@@ -1,8 +1,12 @@
 import { SECOND } from '../../../shared/base/time'
-import { neededItems } from '../../../shared/ownerclan/match'
 import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
 import type { OwnerclanOrder } from '../../../shared/ownerclan/purchase-record'
-import { ownerclanCreatedAt, purchaseIdOf, quantitiesOf } from '../../../shared/ownerclan/purchases'
+import {
+  neededItems,
+  ownerclanCreatedAt,
+  purchaseIdOf,
+  quantitiesOf,
+} from '../../../shared/ownerclan/purchases'
 import type { Clock } from '../../base/clock'
 import type { OwnerclanClient } from '../client'
 import { namesOrder } from './duplicates'
