@@ -31,7 +31,7 @@ const troubles = {
   },
   /** The buyer would get the goods twice. */
   needless: {
-    reason: '발주하는 사이 다른 송장으로 발송됨',
+    reason: '자동 발주한 주문이 따로 발송됨',
     body: '상품을 이미 보냈다면 필요 없는 오너클랜 주문을 취소하세요',
   },
 }
