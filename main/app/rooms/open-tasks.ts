@@ -157,6 +157,7 @@ export function openTasks(
   life.add({ stop: () => book.finishSaving() })
   return {
     actions,
+    recheck,
     retry: (ids?: readonly string[]) => governor.detached(() => registry.retry(ids)),
     retryStore: (storeId: string) => governor.detached(() => registry.retryStore(storeId)),
     /** Takes notices that a marketplace makes itself, and resolves when each has had its turn. */
