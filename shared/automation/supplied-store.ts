@@ -1,5 +1,5 @@
 import { MINUTE } from '../base/time'
-import type { OwnerclanSyncState } from '../orders/snapshot'
+import type { OwnerclanSyncState, StoreCollection } from '../orders/snapshot'
 import type { Store } from '../stores/store-record'
 import { supportsOrderProcessing } from '../stores/store-switches'
 import { isOurs, marketOf } from '../stores/stores'
@@ -19,3 +19,9 @@ export function isSyncFresh(sync: OwnerclanSyncState | undefined, now: number): 
   const age = now - (sync?.fetchedAt ?? Number.NaN)
   return sync?.state === 'ok' && !sync.truncated && age >= 0 && age <= OLDEST_SYNC
 }
+
+/** The same, and since its orders were read. In between one may have been bought or sent. */
+export const isSyncedSince = (
+  { ownerclan, collectedAt = 0 }: Pick<StoreCollection, 'ownerclan' | 'collectedAt'>,
+  now: number,
+): boolean => isSyncFresh(ownerclan, now) && (ownerclan?.fetchedAt ?? 0) >= collectedAt

@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import { marketAreas as markets } from '../../shared/market/marketplace'
+import { dispatch } from '../../stand-ins/orders/order'
 import { hanaNaver, hanaSt11, hanaToss } from '../../stand-ins/seed'
 import { scene } from './scene'
 
@@ -168,5 +169,24 @@ scene(
       expect(await buys(order).then(JSON.stringify, String)).toMatch(/스토어에 로그인한 뒤 다시 시도하세요/)
       expect(supplier.boughtFor(order)).toEqual([])
     }
+  },
+)
+
+scene(
+  'the seller hears of goods sent from the shelf that were bought, and not of numbers typed while the supplier lists nothing',
+  async ({ shop, supplier, collect, pass, told, fails, world: { time } }) => {
+    const pairs = markets.map((market) => [shop(market).order(), shop(market).order()] as const)
+    await collect()
+    const over = fails('supplier', 'purchases', { status: 500 })
+    for (const [sent] of pairs) {
+      supplier.sends(sent)
+      const [parcel] = supplier.boughtFor(sent).flatMap(({ products }) => products)
+      dispatch(sent, 'CJGLS', String(parcel?.trackingNumber), time.now())
+    }
+    await pass(HOUR)
+    over()
+    for (const [, onShelf] of pairs) dispatch(onShelf, 'CJGLS', '612345678901', time.now())
+    await pass(HOUR)
+    expect((await told()).filter((text) => text.includes('따로 발송됨'))).toHaveLength(pairs.length)
   },
 )

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { hasLeft, marketShipped, unneededPurchases } from '../../../shared/automation/auto-cancel'
 import type { AutoCancelState } from '../../../shared/automation/marks'
-import { hasSupplierAccount, isServed, isSyncFresh } from '../../../shared/automation/supplied-store'
+import { hasSupplierAccount, isServed, isSyncedSince } from '../../../shared/automation/supplied-store'
 import { DAY } from '../../../shared/base/time'
 import {
   isCancelClaim,
@@ -12,7 +12,7 @@ import { linesOf } from '../../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { isCancelledOrder } from '../../../shared/orders/order-category'
 import { orderKey } from '../../../shared/orders/order-view'
-import type { OrdersSnapshot, StoreCollection } from '../../../shared/orders/snapshot'
+import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import type { OwnerclanLink } from '../../../shared/ownerclan/match-record'
 import { classifyProductCode } from '../../../shared/ownerclan/product-code'
 import { liveLinks } from '../../../shared/ownerclan/purchases'
@@ -439,13 +439,8 @@ export class AutoCancel {
       isServed(store) &&
       hasSupplierAccount(store) &&
       row?.state === 'ok' &&
-      this.#isSynced(row)
+      isSyncedSince(row, this.deps.clock.now())
     )
-  }
-
-  #isSynced({ ownerclan, collectedAt = 0 }: StoreCollection): boolean {
-    // An order may have been bought since an older one, on another computer.
-    return isSyncFresh(ownerclan, this.deps.clock.now()) && (ownerclan?.fetchedAt ?? 0) >= collectedAt
   }
 
   /** Buying comes first: nothing is cancelled meanwhile. */
