@@ -174,6 +174,7 @@ function summaryOf(results: readonly CenterSyncResult[]): string {
   const details = [
     ...new Set([...conversions, ...prices]),
     ...counts,
+    ...(results.some(({ offerEnded }) => offerEnded) ? ['이익이 남지 않는 할인·무료배송 해제'] : []),
     ...(results.some(({ inspecting }) => inspecting) ? ['토스 검수 중으로 전환'] : []),
   ]
   return details.length > 0 ? details.join(' · ') : '오너클랜 상품 정보를 반영했습니다'

@@ -27,6 +27,13 @@ function estimateFee(market: MarketplaceType, salePrice: number): number {
   return Math.round((salePrice * PRICE_FEE_ESTIMATES[market].feeRate) / 100)
 }
 
+/** In percent. With less a sale may be a loss, because real fees are sometimes higher. */
+const LEAST_MARGIN = 5
+
+/** Whether something is still sold with a profit. */
+export const isProfitable = (market: MarketplaceType, price: number, cost: number): boolean =>
+  estimateMargin(market, price, cost).marginRate >= LEAST_MARGIN
+
 interface SupplierProduct {
   price: number
   options?: { key: string; price?: number }[]

@@ -43,6 +43,8 @@ export interface CenterSyncResult<Body = unknown> {
   blocked?: string
   /** How the product got options, or lost them. */
   converted?: string
+  /** A discount or free delivery of the seller's own left no profit. */
+  offerEnded?: boolean
   /** The marketplace inspects the product again. */
   inspecting?: boolean
 }

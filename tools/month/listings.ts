@@ -1,5 +1,5 @@
 import { assertNever } from '../../main/base/assert-never'
-import { recordOf } from '../../shared/base/checks'
+import { extractImmediateDiscount } from '../../shared/products/center/center-price'
 import { ST11_DETAIL_PLACEHOLDER } from '../../shared/st11/products/bulk-row'
 import type { Goods } from '../../stand-ins/goods'
 import type { Item } from '../../stand-ins/ownerclan/warehouse'
@@ -31,16 +31,8 @@ const stateOf = (status: string, onSale: string, soldOut: string): Listing['stat
   status === onSale ? 'on sale' : status === soldOut ? 'sold out' : 'other'
 
 /** What shoppers pay at SmartStore, without an option that costs more. */
-export const paidPrice = ({
-  salePrice,
-  customerBenefit,
-}: {
-  salePrice: number
-  customerBenefit?: unknown
-}): number => {
-  const { discountMethod } = recordOf(recordOf(customerBenefit).immediateDiscountPolicy)
-  return salePrice - Number(recordOf(discountMethod).value ?? 0)
-}
+export const paidPrice = (product: { salePrice: number; customerBenefit?: unknown }): number =>
+  product.salePrice - extractImmediateDiscount(product)
 
 /** What a shop shows at this moment. */
 export function listingsOf(world: World, { market, accountId }: Shop): Listing[] {

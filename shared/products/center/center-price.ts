@@ -182,6 +182,22 @@ export function extractImmediateDiscount(product: Fields): number {
   return round10((isNumber(salePrice) ? salePrice : 0) * (discount.percent / 100))
 }
 
+/** What customers pay for the delivery of a single piece. */
+function deliveryFeeOf(product: Fields): number | undefined {
+  const { deliveryFeeType, freeConditionalAmount } = recordOf(recordOf(product.deliveryInfo).deliveryFee)
+  const isFree =
+    deliveryFeeType === 'CONDITIONAL_FREE' && Number(product.salePrice) >= Number(freeConditionalAmount)
+  return isFree ? 0 : extractDeliveryFee(product)
+}
+
+/** What the seller has to add when the supplier charges so much for the delivery. */
+export const addedForDelivery = (product: Fields, supplierFee = 0): number =>
+  Math.max(0, round10(supplierFee) - (deliveryFeeOf(product) ?? supplierFee))
+
+/** What customers pay for the product, less what the seller has to add for its delivery. */
+export const leftOfPrice = (product: Fields, supplierFee?: number): number =>
+  Number(product.salePrice) - extractImmediateDiscount(product) - addedForDelivery(product, supplierFee)
+
 /** Returns the sale price that leaves exactly this price after the discount. */
 function resolveSalePriceForCustomerPrice(
   price: number,
