@@ -120,21 +120,24 @@ scene(
       toss: { resultType: 'FAIL', error: { reason: message } },
       st11: { result: 'FAIL', message },
     }
-    const [sent, cancelled] = [
-      markets.map((market) => shop(market).order()),
-      markets.map((market) => shop(market).order()),
-    ]
-    await collect()
-    for (const market of markets) {
-      fails(market, 'sending', { body: bodies[market] }, HOUR / 2)
-      fails(market, 'approving', { body: bodies[market] }, HOUR / 2)
+    for (const isWordless of [false, true]) {
+      const [sent, cancelled] = [
+        markets.map((market) => shop(market).order()),
+        markets.map((market) => shop(market).order()),
+      ]
+      await collect()
+      for (const market of markets) {
+        const failure = isWordless ? { status: 400 } : { body: bodies[market] }
+        fails(market, 'sending', failure, HOUR / 2)
+        fails(market, 'approving', failure, HOUR / 2)
+      }
+      for (const order of sent) supplier.sends(order)
+      for (const order of cancelled) buyer.cancels(order)
+      await collect()
+      await pass(4 * HOUR)
+      expect(sent.map(({ status }) => status)).toEqual(markets.map(() => 'DELIVERING'))
+      expect(cancelled.map(({ claim }) => claim)).toEqual(['CANCELING', 'CANCEL_DONE', 'CANCEL_DONE'])
     }
-    for (const order of sent) supplier.sends(order)
-    for (const order of cancelled) buyer.cancels(order)
-    await collect()
-    await pass(4 * HOUR)
-    expect(sent.map(({ status }) => status)).toEqual(markets.map(() => 'DELIVERING'))
-    expect(cancelled.map(({ claim }) => claim)).toEqual(['CANCELING', 'CANCEL_DONE', 'CANCEL_DONE'])
   },
 )
 

@@ -36,6 +36,8 @@ test.each([
   ['요청을 처리 중에 문제가 발생하였습니다', true],
   ['일시적인 장애입니다. 잠시 후 다시 시도해 주세요.', true],
   ['HTTP 400', true],
+  ['송장 등록 요청 실패(HTTP 400)', true],
+  ['송장 등록 요청 실패(HTTP 400 · 발송할 수 없는 주문입니다.)', undefined],
   ['이미 처리 중인 클레임이 있습니다.', undefined],
   ['송장번호 오류: 등록할 수 없는 번호입니다.', undefined],
 ])('only what a marketplace has against a line itself is final: %s', (reason, again) => {

@@ -243,6 +243,18 @@ test.each([
     result: { failed: refused },
   },
   {
+    name: 'the only one that is named when all are refused',
+    answers: [
+      { bSuccess: false, htReturnValue: { results: [row('b', '배송 중입니다.')] } },
+      dispatchable,
+      dispatchable,
+      dispatchable,
+      200,
+    ],
+    sent: 'a 3',
+    result: { failed: refused },
+  },
+  {
     name: 'a refusal without a reason',
     answers: [{ bSuccess: false, htReturnValue: { results: [row('a')] } }],
     result: { failed: all('센터 발송처리 검증을 통과하지 못했습니다.') },
