@@ -1,4 +1,5 @@
 import { SECOND } from '../../../shared/base/time'
+import { isUnclearMatch } from '../../../shared/orders/next-actions'
 import type { OrderLine, OrderPart } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
 import type { OwnerclanInfo } from '../../../shared/ownerclan/match-record'
@@ -366,7 +367,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
     return lines.some((line) => {
       const isUncertain = line.ownerclan?.message === OC_UNCERTAIN_MESSAGE
       const info = isUncertain ? this.deps.matched(line) : line.ownerclan
-      return ['review', 'suspect', 'unknown', 'error'].includes(info?.state ?? '')
+      return isUnclearMatch(info?.state)
     })
   }
 
