@@ -68,10 +68,10 @@ export class MarketLaneTimeoutError extends CodedError {
 export class MarketLane {
   readonly #name: string
   #holder: LaneLease | undefined
-  /** The most urgent first. */
-  readonly #waiters: Waiter[] = []
-  /** Waiting jobs that have already started and let more urgent ones go first. */
-  readonly #paused = new Set<LaneLease>()
+  /** Who waits: a queue for each urgency, the most urgent first, and in each the first to come. */
+  readonly #queues: Waiter[][] = []
+  /** Jobs that have already started and let more urgent ones go first. Each promise ends when its job goes on. */
+  readonly #paused = new Map<LaneLease, Promise<void>>()
 
   constructor(
     private readonly market: MarketArea,
@@ -82,13 +82,14 @@ export class MarketLane {
 
   /** Whether any job has the lane or waits for it. */
   get isBusy(): boolean {
-    return this.#holder !== undefined || this.#waiters.length > 0
+    return this.#holder !== undefined || this.#queues.some(({ length }) => length > 0)
   }
 
   /** Rejects with a `MarketLaneTimeoutError` when the lane isn't free in time. */
   async take(lease: LaneLease, limitMs: number, needs?: LaneNeeds) {
-    if (this.isBusy) await this.#wait(lease, limitMs, needs)
-    else this.#hold(lease)
+    const turn = this.#wait(lease, limitMs, needs)
+    this.#handOver()
+    await turn
   }
 
   /**
@@ -99,17 +100,18 @@ export class MarketLane {
     if (!this.#paused.has(lease)) {
       const preempts = (waiter: Waiter) =>
         isMoreUrgent(waiter.lease, lease) && !this.#isBlocked(waiter, lease.locks)
-      if (!lease.active || !this.#waiters.some(preempts)) return
+      if (!lease.active || !this.#queues.flat().some(preempts)) return
       lease.active = false
       this.#holder = undefined
-      this.#paused.add(lease)
+      this.#paused.set(lease, this.#wait(lease, limitMs))
+      this.#handOver()
     }
-    await this.#wait(lease, limitMs)
+    await this.#paused.get(lease)
   }
 
   /** Whether a more urgent job waits, be it for the lane or for an account that this one holds. */
   isWanted(lease: LaneLease): boolean {
-    return this.#waiters.some((waiter) => isMoreUrgent(waiter.lease, lease))
+    return this.#queues.flat().some((waiter) => isMoreUrgent(waiter.lease, lease))
   }
 
   release(lease: LaneLease) {
@@ -123,7 +125,7 @@ export class MarketLane {
       else this.#handOver()
     } else if (this.#paused.has(lease)) {
       // A parallel branch of this job still waits for the lane. It must not get it, because nobody would release it.
-      const left = this.#waiters.find((waiter) => waiter.lease === lease)
+      const left = this.#queues.flat().find((waiter) => waiter.lease === lease)
       if (left) this.#end(left)
     }
   }
@@ -147,9 +149,9 @@ export class MarketLane {
         resolve()
       }
       const waiter = { lease, needs, since: clock.now(), end }
-      const ahead = this.#waiters.findLastIndex((other) => !goesBefore(lease, other.lease))
-      this.#waiters.splice(ahead + 1, 0, waiter)
-      this.#handOver()
+      const queue = this.#queueOf(lease)
+      const ahead = queue.findLastIndex((other) => other.lease.seq < lease.seq)
+      queue.splice(ahead + 1, 0, waiter)
     })
   }
 
@@ -167,14 +169,14 @@ export class MarketLane {
   }
 
   #next(): Waiter | undefined {
-    const locks = [...this.#paused].flatMap((lease) => lease.locks)
-    const ready = this.#waiters.filter((waiter) => !this.#isBlocked(waiter, locks))
-    const firstOfEach = new Map(ready.toReversed().map((waiter) => [urgency(waiter.lease), waiter]))
+    const locks = [...this.#paused.keys()].flatMap((lease) => lease.locks)
+    const firstOfEach = this.#queues.flatMap(
+      (queue) => queue.find((waiter) => !this.#isBlocked(waiter, locks)) ?? [],
+    )
     const dueAt = ({ lease: { priority, user }, since }: Waiter) =>
       since + HEAD_START_MS[priority][user ? 'user' : 'automatic']
-    const inTurn = (one: Waiter, other: Waiter) =>
-      dueAt(one) - dueAt(other) || urgency(one.lease) - urgency(other.lease)
-    return [...firstOfEach.values()].toSorted(inTurn)[0]
+    // Of two that are due at the same time the more urgent one stays first.
+    return firstOfEach.toSorted((one, other) => dueAt(one) - dueAt(other))[0]
   }
 
   #hold(lease: LaneLease) {
@@ -182,13 +184,15 @@ export class MarketLane {
     lease.active = true
   }
 
-  /** Ends the waiting of the whole job. */
-  #end({ lease }: Waiter) {
-    this.#paused.delete(lease)
-    for (const waiter of this.#waiters.filter((other) => other.lease === lease)) {
-      this.#waiters.splice(this.#waiters.indexOf(waiter), 1)
-      waiter.end()
-    }
+  #end(waiter: Waiter) {
+    this.#paused.delete(waiter.lease)
+    const queue = this.#queueOf(waiter.lease)
+    queue.splice(queue.indexOf(waiter), 1)
+    waiter.end()
+  }
+
+  #queueOf(lease: LaneLease): Waiter[] {
+    return (this.#queues[urgency(lease)] ??= [])
   }
 
   /** Whether the job would only take the lane to wait for one of these locks. A paused job already holds its locks. */
@@ -219,6 +223,3 @@ function conflicts(needs: LaneNeeds | undefined, locks: readonly string[]) {
 const urgency = ({ priority, user }: LaneLease) => RANK[priority] * 2 + (user ? 0 : 1)
 
 const isMoreUrgent = (lease: LaneLease, other: LaneLease) => urgency(lease) < urgency(other)
-
-const goesBefore = (lease: LaneLease, other: LaneLease) =>
-  (urgency(lease) - urgency(other) || lease.seq - other.seq) < 0

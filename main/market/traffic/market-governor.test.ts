@@ -179,6 +179,18 @@ test('while a job has stepped back, none of its parallel branches goes on', asyn
   expect(clock.pending()).toBe(0)
 })
 
+test('a job that has waited too long to go on ends with all its branches', async () => {
+  const { clock, governor, job } = setUp()
+  const branch = () => expect(governor.giveWay()).rejects.toMatchObject({ code: 'MARKET_LANE_WAIT' })
+  const branches = governor.run('smartstore', 'product', 'two at a time', async () => {
+    await clock.sleep(SECOND)
+    await Promise.all([branch(), branch()])
+  })
+  const jobs = [branches, job('order', 'order', { lasts: 20 * MINUTE })]
+  await clock.advance(21 * MINUTE)
+  await Promise.all(jobs)
+})
+
 test('nobody gets the lane only to wait for a lock of a job that waits for the lane', async () => {
   const { clock, started, job } = setUp()
   const jobs = [
