@@ -71,7 +71,7 @@ beforeEach(() => {
   answering = async ({ text, sending }) => {
     sending()
     sent.push(text)
-    return { stored: true, message: '등록되었습니다.' }
+    return { kind: 'stored', message: '등록되었습니다.' }
   }
   published = []
   collector = new InquiryCollector({
@@ -259,7 +259,7 @@ test('an answer counts more than a list that was read before it', async () => {
   await answerInquiry('a', '네, 됩니다.')
   answering = async ({ sending }) => {
     sending()
-    return { stored: false }
+    return { kind: 'uncertain' }
   }
   await answerInquiry('b', '네')
   await next()
@@ -271,7 +271,7 @@ test('an answer counts more than a list that was read before it', async () => {
 test.each<[string, () => Promise<AnswerOutcome>, string, string]>([
   [
     'somebody has answered elsewhere',
-    async () => ({ stored: false, answeredBefore: true }),
+    async () => ({ kind: 'answered-before' }),
     'INQUIRY_ANSWERED',
     '이미 답변된 문의입니다',
   ],
@@ -298,7 +298,7 @@ test.each<[string, () => Promise<AnswerOutcome>, string, string]>([
 test('what a customer has written since is shown at once', async () => {
   answering = async ({ read }) => {
     const renewed = { ...read.inquiry, question: '세탁되나요? 건조기는요?' }
-    return { stored: false, askedMore: { ...read, inquiry: renewed } }
+    return { kind: 'asked-more', renewed: { ...read, inquiry: renewed } }
   }
   collector.start()
   await collector.refreshInquiries()
@@ -345,7 +345,7 @@ test('an inquiry that is gone from the center is no longer in doubt', async () =
     sending()
     open.set('s1', new Error('offline'))
     await collector.refreshInquiries('s1')
-    return { stored: false }
+    return { kind: 'uncertain' }
   }
   collector.start()
   await collector.refreshInquiries()

@@ -241,7 +241,7 @@ test('a chat is answered once, and the answer is found there again', async () =>
   const [read] = open
   const text = "내일 출발합니다.\n'감사합니다'"
   const answer = { store: store!, read: read!, text, sending: () => read! }
-  expect(await inquiries.answer(answer)).toEqual({ stored: true })
+  expect(await inquiries.answer(answer)).toEqual({ kind: 'stored' })
   const ofRoom = (keys: typeof open) => keys.find(({ inquiry }) => inquiry.key === read?.inquiry.key)
   expect(ofRoom(await inquiries.read(store!, 'open', signal))).toBeUndefined()
   expect(ofRoom(await inquiries.read(store!, 'answered', signal))?.inquiry).toMatchObject({ answer: text })
@@ -252,7 +252,9 @@ test('a chat is answered once, and the answer is found there again', async () =>
   const message = { messageId: 99_999_999, participantType: 'MERCHANT', type: 'TEXT', message: text }
   setup.api.fail(ROUTE, { body: { resultType: 'SUCCESS', success: [message] } })
   const other = open[1]!
-  expect(await inquiries.answer({ ...answer, read: other, sending: () => other })).toEqual({ stored: false })
+  expect(await inquiries.answer({ ...answer, read: other, sending: () => other })).toEqual({
+    kind: 'uncertain',
+  })
   expect(setup.api.calls(ROUTE)).toHaveLength(1)
 })
 
@@ -265,7 +267,7 @@ test('a chat that a colleague has answered since it was read gets no second answ
   setup.chats.say(chat, 'MERCHANT', '오늘 출발했습니다.')
   setup.chats.say(chat, 'USER', '감사합니다.')
   const answer = { store: store!, read, text: '내일 출발합니다.', sending: () => read }
-  expect(await inquiries.answer(answer)).toEqual({ stored: false, answeredBefore: true })
+  expect(await inquiries.answer(answer)).toEqual({ kind: 'answered-before' })
   expect(chat.messages.at(-1)).toMatchObject({ message: '감사합니다.' })
 })
 
@@ -279,9 +281,12 @@ test('a chat in which the buyer has written more since gets no answer that would
   const old = await read()
   setup.chats.say(chat, 'USER', '아니요, 취소해 주세요.')
   const answer = { store: store!, text: '내일 출발합니다.' }
-  const { askedMore } = await inquiries.answer({ ...answer, read: old, sending: () => old })
+  const outcome = await inquiries.answer({ ...answer, read: old, sending: () => old })
   const current = await read()
-  expect({ ...askedMore?.inquiry, waitingMs: 0 }).toEqual({ ...current.inquiry, waitingMs: 0 })
+  expect(outcome).toMatchObject({
+    kind: 'asked-more',
+    renewed: { inquiry: { ...current.inquiry, waitingMs: expect.any(Number) } },
+  })
   expect(current.inquiry.question).toContain('취소해 주세요')
   // A pause that begins right before the answer keeps it back.
   setup.api.forgetCalls()

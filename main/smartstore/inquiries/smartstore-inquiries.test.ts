@@ -148,7 +148,7 @@ test.each(['product', 'customer'] as const)(
     const sending = () => found
     await expect(
       inquiries.answer({ store: living, read: found, text: '내일 출발합니다.', sending }),
-    ).resolves.toEqual({ stored: false, answeredBefore: true })
+    ).resolves.toEqual({ kind: 'answered-before' })
     expect(question.answers).toHaveLength(1)
   },
 )
@@ -158,7 +158,7 @@ test.each(['product', 'customer'] as const)('an answer to a %s question is store
   // Quotes, line breaks and markup must come back as they were typed.
   const text = `'내일' 출발합니다.\n<b>"감사"</b> & \\n 😀`
   const { outcome, sent } = await answer(`${kind}:${question.id}`, text)
-  expect(outcome).toMatchObject({ stored: true })
+  expect(outcome).toMatchObject({ kind: 'stored' })
   expect(sent).toBe(1)
   expect(question.answers.map(({ content }) => content)).toEqual([text])
   expect((await read()).map(({ inquiry }) => inquiry.key)).not.toContain(`${kind}:${question.id}`)
@@ -175,7 +175,7 @@ test.each<[name: string, kind: 'product' | 'customer', failure: Parameters<typeo
   const route = kind === 'product' ? PRODUCT_ANSWER : CUSTOMER_ANSWER
   setup.center.fail(route, failure)
   const { outcome, sent } = await answer(`${kind}:${ask(kind).id}`, '내일 출발합니다.')
-  expect(outcome).not.toMatchObject({ stored: true })
+  expect(outcome).not.toMatchObject({ kind: 'stored' })
   expect(sent).toBe(1)
   expect(calls(route)).toBe(1)
 })
@@ -185,7 +185,7 @@ test.each(['', '<html>Request Timeout</html>', 'Request Timeout'])(
   async (body) => {
     setup.center.fail(PRODUCT_ANSWER, { status: 408, body })
     const { outcome } = await answer(`product:${ask('product').id}`, '내일 출발합니다.')
-    expect(outcome).toMatchObject({ stored: false, refused: expect.stringContaining('잠시 후') })
+    expect(outcome).toEqual({ kind: 'refused', reason: expect.stringContaining('잠시 후') })
   },
 )
 
@@ -230,7 +230,7 @@ test('a session of the center that has just ended costs neither a reading nor an
   const sending = () => found
   await expect(
     inquiries.answer({ store: living, read: found, text: '네, 됩니다.', sending }),
-  ).resolves.toEqual({ stored: true })
+  ).resolves.toEqual({ kind: 'stored' })
   expect(question.answers).toHaveLength(1)
 })
 

@@ -22,7 +22,6 @@ import { type CenterJob, LoginStatusError, type PageLimits } from '../../market/
 import { inTurns } from '../../market/center/in-turns'
 import { LoggedOutError } from '../../market/traffic/market-governor'
 import {
-  ANSWERED_BEFORE,
   type AnswerOutcome,
   type InquiryAnswer,
   type InquiryProgress,
@@ -160,9 +159,9 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
       const now = this.deps.clock.now()
       const current = questionIn({ store, room, messages: latest, now }, 'open')
       const isUnread = lastId === UNREAD
-      if (isUnread ? current === undefined : hasAnswered(latest, lastId)) return ANSWERED_BEFORE
+      if (isUnread ? current === undefined : hasAnswered(latest, lastId)) return { kind: 'answered-before' }
       // Nobody would see it any more: the chat would count as answered.
-      if (hasAskedMore(latest, lastId)) return { stored: false, askedMore: current ?? read }
+      if (hasAskedMore(latest, lastId)) return { kind: 'asked-more', renewed: current ?? read }
       const before = lastIdOf(latest)
       const body = { message: text, attachmentIds: [] }
       let sent: readonly number[] | undefined
