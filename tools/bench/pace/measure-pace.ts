@@ -53,7 +53,9 @@ export async function measurePace(time: SimulatedTime): Promise<Figure[]> {
   for (const [shop, goal] of zip(shops.slice(0, 2), [18, 4])) {
     await add(`pace-cancellation-${shop.market}`, goal, () => desk.approve(shop))
   }
-  for (const [shop, goal] of zip(shops, [13, 9, 28])) {
+  // What all their requests take at the usual pace. 11번가 is asked who is logged in before the lists and again after them:
+  // a person may log in as another seller in between, whose orders would be shown as the store's.
+  for (const [shop, goal] of zip(shops, [15, 11, 30])) {
     await add(`pace-collection-${shop.market}`, goal, () => desk.collect(shop.storeId), { times: 11 })
   }
   await add('pace-collection-of-five-stores', 80, () => desk.collect())
