@@ -15,7 +15,7 @@ export function productPages(
     products.get(sellerOf(call).sellerNo) ?? []
 
   office.on('GET /product/SellProductAction.tmall?method=getSellProductList', (call) => {
-    const own = ownOf(call)
+    const own = ownOf(call).filter((product) => details.isShown(product, call.time))
     const figure = (key: string, name: string, status?: string) => {
       const count = own.filter(({ selStatCd }) => status === undefined || selStatCd === status).length
       return `<li><a href="javascript:searchSumData('${key}')">${name}</a> <em class="fc">${count.toLocaleString('en-US')}</em>건</li>`

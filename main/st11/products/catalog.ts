@@ -42,6 +42,9 @@ const CHANGE_BATCH = 100
 export const listSt11SellingProducts = (page: Page, index = 0, status = ON_SALE): Promise<St11ListPage> =>
   fetchProductList(page, { start: index * LIST_PAGE, limit: LIST_PAGE, chkSelStatCds: status })
 
+export const listsSt11Products = async (page: Page): Promise<boolean> =>
+  (await fetchProductList(page, { limit: LOOKUP_BATCH })).rows.length > 0
+
 /** All products of a status, as far as the office lists them. `complete` is false when there are more. */
 export async function listAllOf(
   page: Page,

@@ -2,9 +2,23 @@ import { recordOf } from '../../../shared/base/checks'
 import { sellerCode } from '../../../shared/products/seller-code'
 import { isListed } from '../../../shared/st11/products/detail'
 import { numbersOf, type RegisteredProducts } from '../../market/products/catalog'
+import { requireProductList } from '../../market/products/registration/product-list'
 import type { St11Page } from '../center/st11-page'
-import { findSt11ByCodes, findSt11ByPrdNos, getSt11Detail } from '../products/catalog'
+import {
+  countSt11Statuses,
+  findSt11ByCodes,
+  findSt11ByPrdNos,
+  getSt11Detail,
+  listsSt11Products,
+} from '../products/catalog'
 import { St11RequestError } from '../session-response'
+
+/** Call it before a run. During the first one of a new store the office may count products that it doesn't list yet. */
+export const requireSt11List = (page: Pick<St11Page, 'call'>): Promise<void> =>
+  requireProductList({
+    showsSome: () => listsSt11Products(page),
+    shouldShowSome: async () => (await countSt11Statuses(page)).total > 0,
+  })
 
 /** Returns those of the supplier's codes under which the store has a product, whatever its status. */
 export async function registeredCodes(

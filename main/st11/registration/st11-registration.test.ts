@@ -398,16 +398,15 @@ test('what somebody else registers meanwhile is not registered twice', async () 
   expect(own.map(({ sellerPrdCd }) => sellerPrdCd)).toEqual(['QV_W000000', 'QV_W000001'])
 })
 
-test('a list of products that comes empty brings none of them twice', async () => {
+test('nothing is registered while the office lists none of the products', async () => {
   const { register } = open()
   pool = poolOf(2)
   await register({ count: 2 })
   setup.office.fail('GET /product/SellProductAjaxAction.tmall', {
     change: () => '({"DATA_LIST":[],"TOTAL_COUNT":0})',
   })
-  pool = poolOf(3)
-  expect((await register({ count: 3 })).registered).toMatchObject([{ productId: 'W000002' }])
-  expect(own).toHaveLength(3)
+  await expect(register({ count: 2 })).rejects.toMatchObject({ code: 'PRODUCTS_UNLISTED' })
+  expect(own).toHaveLength(2)
 })
 
 test('a preview chooses products and changes nothing', async () => {

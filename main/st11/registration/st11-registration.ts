@@ -31,7 +31,7 @@ import { ensureSt11ExcelSendCloseTemplate } from '../center/addresses'
 import type { St11Center } from '../center/st11-center'
 import { type Completions, logPending } from './completions'
 import { logRegistration } from './log'
-import { registeredCodes } from './registered'
+import { registeredCodes, requireSt11List } from './registered'
 import { sellerNickname } from './requests'
 import { RowPreparation } from './row-preparation'
 import { REGISTERED, Upload } from './upload'
@@ -152,7 +152,10 @@ export class St11Registration implements MarketRegistration {
       const job = { label: '등록 상품 확인', priority: 'product' } as const
       const registered =
         itemKeys.length > 0
-          ? await center.work(storeId, job, (page) => registeredCodes(page, catalog, storeId, itemKeys))
+          ? await center.work(storeId, job, async (page) => {
+              await requireSt11List(page)
+              return registeredCodes(page, catalog, storeId, itemKeys)
+            })
           : new Set()
       const underWay = completions.underWay(storeId)
       return (product: PreparedProduct) => {

@@ -96,7 +96,7 @@ export class Corrections {
       if (state === 'leaving' || submission.next(storeId) > clock.now()) return 'waits'
     }
     const sent = { ...filled, productId }
-    const row = (await pending.find(page, [productId])).get(productId)
+    const row = (await pending.find(page, storeId, [productId])).get(productId)
     if (row === undefined) {
       await submission.send(page, storeId, sent, corrections + 1)
       return 'waits'

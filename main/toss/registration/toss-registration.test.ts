@@ -205,7 +205,10 @@ test('a product that never came into being is tried again only after two days', 
 test('a product that the list lacks is not registered again while it stands', async () => {
   expect((await register({ count: 1 })).registered).toHaveLength(1)
   const body = { resultType: 'SUCCESS', success: { items: [], paging: { totalCount: 0 } } }
-  setup.api.fail(LIST, { body })
+  const end = setup.api.fail(LIST, { body })
+  await expect(register({ ids: ['W000002'] })).rejects.toMatchObject({ code: 'PRODUCTS_UNLISTED' })
+  end()
+  setup.api.fail(LIST, { when: ({ query }) => query.productManagementCodes !== undefined, body })
   expect((await register({ ids: ['W000001'] })).excluded).toMatchObject([
     { reason: '이미 등록된 상품입니다.' },
   ])

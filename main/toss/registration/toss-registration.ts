@@ -198,7 +198,7 @@ export class TossRegistration implements MarketRegistration {
         itemKeys.length === 0
           ? new Map()
           : await this.#work(storeId, '등록 상품 확인', async (page) => {
-              const rows = await pending.find(page, itemKeys)
+              const rows = await pending.find(page, storeId, itemKeys)
               for (const row of rows.values()) await pending.adopt(page, storeId, row)
               return rows
             })
@@ -274,7 +274,7 @@ export class TossRegistration implements MarketRegistration {
     }
     if (!(await this.#mayInspectMore(run, page))) return undefined
     // Another computer may have registered it since it was chosen.
-    const row = (await pending.find(page, [productId])).get(productId)
+    const row = (await pending.find(page, storeId, [productId])).get(productId)
     if (row !== undefined || tracked.coming(storeId).has(productId)) {
       if (row) await pending.adopt(page, storeId, row)
       leaveOut(row ? REGISTERED : PENDING)
