@@ -297,6 +297,31 @@ test('the smallest window shows an order’s details and the steps of all orders
   await screen.holds(`${menu} > 100 && localStorage['kovela.navCollapsed'] === undefined`)
 })
 
+/** The controls around which the ring of the focus doesn't fit. */
+const cutRings = `[...document.querySelectorAll('button, a[href], input, select, textarea, summary')].filter((one) => {
+  one.focus()
+  if (document.activeElement !== one) return false
+  let area = one.parentElement
+  while (area !== document.body && getComputedStyle(area).overflowY === 'visible') area = area.parentElement
+  const { outlineOffset, outlineWidth } = getComputedStyle(one)
+  const ring = parseFloat(outlineOffset) + parseFloat(outlineWidth)
+  const { left, top, right, bottom } = one.getBoundingClientRect()
+  const room = area.getBoundingClientRect()
+  return left - ring < room.left || top - ring < room.top || right + ring > room.right || bottom + ring > room.bottom
+}).map((one) => one.ariaLabel || one.innerText || one.title)`
+
+test.each(['주문관리', '상품관리', '문의관리', '스토어', '앱 설정'])(
+  'on the page %s the keyboard shows its whole ring',
+  async (page) => {
+    const screen = await stage.open({ width: 1180 })
+    await screen.press(page)
+    await screen.holds(`${title} === '${page}'`)
+    // Only after a key does the browser draw rings.
+    await screen.page.keyboard.press('Tab')
+    expect(await screen.page.evaluate(cutRings)).toEqual([])
+  },
+)
+
 test('light and dark follow the system until the seller chooses', async () => {
   const screen = await stage.open({ theme: 'light' })
   await screen.sees('절전 방지')
