@@ -14,7 +14,7 @@ import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { money, orderDate } from '../ui/formats'
 import { holdFocus, whileBusy } from '../ui/dialogs/hold-focus'
-import { ocLabels, ocMethods, ocStatusSuffix } from '../ui/ownerclan-labels'
+import { ocLabels, ocMethods, ocStatusSuffix, ocStatusText } from '../ui/ownerclan-labels'
 import { tag } from '../ui/repaint'
 import { claimOf } from './line-text'
 import { unclearText } from './unclear-text'
@@ -247,7 +247,7 @@ function purchase(link: OwnerclanLink, order: OwnerclanInfo, say: Say) {
   if (amount !== undefined && amount !== order.amount)
     found.append(element('strong', money(amount), 'digits'))
   if (found.hasChildNodes()) block.append(found)
-  if (ocStatus && ocStatus !== order.ocStatus) block.append(muted(`OC 상태: ${ocStatus}`))
+  if (ocStatus && ocStatus !== order.ocStatus) block.append(muted(`OC 상태: ${ocStatusText(ocStatus)}`))
   if (trackingNumber) block.append(element('p', `${shippingCompany ?? ''} ${trackingNumber}`, 'digits'))
   return block
 }
@@ -263,7 +263,7 @@ function candidateText(candidate: OwnerclanCandidate) {
     orderDate(createdAt),
     goods.join(', '),
     money(amount),
-    status,
+    ocStatusText(status),
     ...(trackingNumber ? [`${shippingCompanyName ?? ''} ${trackingNumber}`] : []),
   ].join(' · ')
 }

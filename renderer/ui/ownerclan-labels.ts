@@ -11,7 +11,7 @@ export const ocLabels: Record<OwnerclanMatchState, string> = {
 }
 
 /** A normal placed purchase has no label. */
-export const ocStatuses: Record<string, string> = {
+const ocStatuses: Record<string, string> = {
   paid: '',
   placed: '',
   preparing: '배송준비',
@@ -27,9 +27,13 @@ export const ocMethods: Record<NonNullable<OwnerclanLink['matchMethod']> | 'dupl
   duplicate_suspect: '중복의심',
 }
 
+const labelOf = (status: string) => (Object.hasOwn(ocStatuses, status) ? ocStatuses[status] : status)
+
 /** Is added to the state's label: 발주완료 · 출고. */
-export function ocStatusSuffix(status?: string): string {
-  if (!status) return ''
-  const label = Object.hasOwn(ocStatuses, status) ? ocStatuses[status] : status
+export function ocStatusSuffix(status = ''): string {
+  const label = labelOf(status)
   return label ? ` · ${label}` : ''
 }
+
+/** Stands alone. */
+export const ocStatusText = (status: string): string => (status === '' ? '—' : labelOf(status) || '발주됨')

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { countDraftChanges, keepEdited } from './drafts'
 import { money, orderDate } from './formats'
 import { sheetCells, sheetEntries } from './order-sheet'
-import { ocStatusSuffix } from './ownerclan-labels'
+import { ocStatusSuffix, ocStatusText } from './ownerclan-labels'
 import { shortcutKey } from './shortcut-key'
 
 test('amounts and times read the same everywhere', () => {
@@ -21,6 +21,12 @@ test('amounts and times read the same everywhere', () => {
 test('a supplier badge names only a status that says something', () => {
   const statuses = [undefined, 'placed', 'shipped', 'returned', 'constructor']
   expect(statuses.map(ocStatusSuffix)).toEqual(['', '', ' · 출고', ' · returned', ' · constructor'])
+  expect(['', 'placed', 'preparing', 'returned'].map(ocStatusText)).toEqual([
+    '—',
+    '발주됨',
+    '배송준비',
+    'returned',
+  ])
 })
 
 test('an edited draft stays, an untouched one follows', () => {

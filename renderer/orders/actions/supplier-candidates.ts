@@ -4,7 +4,7 @@ import type { OwnerclanCandidate } from '../../../shared/ownerclan/match-record'
 import { deriveLumaroOrOwnerclanProductId } from '../../../shared/ownerclan/product-code'
 import { element } from '../../ui/elements'
 import { money, orderDate } from '../../ui/formats'
-import { ocStatuses } from '../../ui/ownerclan-labels'
+import { ocStatusText } from '../../ui/ownerclan-labels'
 import { refreshStore } from './order-popup'
 import { type MethodPanel, type MethodView, NO_ANSWER, tell, type UnsettledOrder } from './supplier-methods'
 
@@ -92,7 +92,7 @@ function candidateTable(
       element('td', orderDate(candidate.createdAt), 'digits'),
       goods,
       element('td', money(amount), 'amount digits'),
-      element('td', statusText(candidate.status)),
+      element('td', ocStatusText(candidate.status)),
       element('td', shipment, 'shipment digits'),
     )
     box.addEventListener('change', () => {
@@ -109,6 +109,3 @@ function candidateTable(
   table.append(heading, body)
   return table
 }
-
-const statusText = (status: string) =>
-  status === '' ? '—' : (Object.hasOwn(ocStatuses, status) ? ocStatuses[status] : status) || '발주됨'
