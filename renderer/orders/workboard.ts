@@ -90,7 +90,8 @@ export function ordersPage(home: Home): HomePage {
     shown = listed.shown
     const isKnown = isAnyRead(snapshot, storeId)
     chips.update(isKnown ? workCounts(listed.found) : undefined, selection)
-    const counts = isKnown ? orderStatusCounts(snapshot, listed.found, storeId, view.query.trim() !== '') : {}
+    const searchedAt = view.query.trim() === '' ? undefined : now
+    const counts = isKnown ? orderStatusCounts(snapshot, listed.found, storeId, searchedAt) : {}
     counters.update(counts, selection, snapshot, storeId)
     toolbar.showPurchased(listed.purchased, view.hidePurchased)
 

@@ -107,6 +107,8 @@ it('counts delays as the centers do, and only when they do', () => {
   expect(orderStatusCounts(snapshot)).toMatchObject({ late: 5, all: 2, 'new-orders': 1, delivering: 1 })
   expect(orderStatusCounts(snapshot, [], 'b').late).toBe(3)
   expect(orderStatusCounts(snapshot, [], 'c')).not.toHaveProperty('late')
+  // A search finds only what is listed.
+  expect(orderStatusCounts(snapshot, undefined, '', 2).late).toBe(1)
 })
 
 it('counts claims that nobody can list only while nothing is searched for', () => {
@@ -115,7 +117,7 @@ it('counts claims that nobody can list only while nothing is searched for', () =
   const store = { storeId: 'a', title: 'a', state: 'ok', claimsUnlisted: true, counts } as const
   const snapshot = { running: false, lookbackDays: 30, manualOnly: false, stores: [store], orders: [] }
   expect(orderStatusCounts(snapshot, [])).toMatchObject({ return: 2, exchange: 1 })
-  expect(orderStatusCounts(snapshot, [], '', true)).toMatchObject({ return: 0, exchange: 0 })
+  expect(orderStatusCounts(snapshot, [], '', 2)).toMatchObject({ return: 0, exchange: 0 })
   const untold = { ...store, storeId: 'b', counts: { ...counts, returnClaimCases: undefined } }
   const both = { ...snapshot, stores: [store, untold] }
   expect([both, { ...snapshot, stores: [untold] }].map((one) => orderStatusCounts(one, []).return)).toEqual([
