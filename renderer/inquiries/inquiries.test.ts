@@ -52,6 +52,19 @@ test('a seller answers one question after the other without touching the mouse',
   ])
 })
 
+test('who opens the page begins with the first question, also when its store was read last', async () => {
+  const backend = someBackend()
+  const { inquiries } = backend.inquiries
+  const [first] = inquiries.splice(0, 1)
+  if (first === undefined) throw new Error('Nobody has asked')
+  const screen = await stage.open({ backend })
+  await screen.holds(`document.querySelector('[title="문의관리 · ${inquiries.length}건"]') !== null`)
+  inquiries.unshift(first)
+  await screen.tell('inquiries', 'onUpdated', backend.inquiries)
+  await screen.press('문의관리')
+  await screen.holds(`${chosen} === document.querySelector('.inquiry-row .question').innerText`)
+})
+
 test('the picture of a product stands beside its name', async () => {
   const backend = someBackend()
   for (const inquiry of backend.inquiries.inquiries) inquiry.imageUrl = 'https://localhost:1/product.png'
