@@ -27,6 +27,8 @@ interface StoreSettingsPage {
   isCurrent: () => boolean
   /** Whether the store's orders are to be placed automatically. */
   isAutoOrdered: boolean
+  /** What was known of the store's login before it is tested again. Its banner would come and go, and the page jump. */
+  status?: LoginStatus
   onStatus: (status: LoginStatus) => void
   /** Takes the number of unsaved edits. */
   onChanges: (count: number) => void
@@ -60,6 +62,7 @@ export function renderStoreSettings(
   {
     isCurrent,
     isAutoOrdered,
+    status: known,
     onStatus,
     onChanges,
     place,
@@ -79,6 +82,7 @@ export function renderStoreSettings(
     return { reveal() {}, takeStatus() {}, actions: title.actions }
   }
 
+  if (known) title.showStatus(known)
   let centerSaved = saved.centerSetupSaved
   let busy = false
   let giveBackFocus = () => {}

@@ -1,7 +1,7 @@
 import type { StoreListRow } from '../../shared/stores/store-record'
 import { isAppManaged, missingOperatingInfo } from '../../shared/stores/stores'
 import type { StoreSettings } from '../../shared/bridge-contract/stores'
-import type { LoginState, LoginStatus } from '../../shared/market/login'
+import type { LoginStatus } from '../../shared/market/login'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
 import { localAutoOrder } from '../../shared/stores/store-switches'
@@ -72,7 +72,7 @@ function openStores(
   let wantedStep = wanted
   let reveal: ((step: SetupStepId) => void) | undefined
   let takeStatus: ((status: LoginStatus) => void) | undefined
-  const logins = new Map<string, LoginState>()
+  const logins = new Map<string, LoginStatus>()
 
   const page = element('div', undefined, 'settings-page stores-page')
   const heading = element('header', undefined, 'page-head')
@@ -205,6 +205,7 @@ function openStores(
     const shown = renderStoreSettings(pane, saved, {
       isCurrent: isShown,
       isAutoOrdered: localAutoOrder(settings, { storeId, managedBy: 'app' }).enabled,
+      status: logins.get(storeId),
       onChanges: takeChanges,
       place,
       // The seller goes on at the same place.
@@ -291,10 +292,10 @@ function openStores(
     const row = stores.find((store) => store.storeId === storeId)
     if (row) data.takeConnection(storeId, status)
     const before = logins.get(storeId)
-    logins.set(storeId, status.state)
+    logins.set(storeId, status)
     if (storeId === chosen) takeStatus?.(status)
     // The first status since the page was opened is not a change.
-    if (before !== undefined && before !== status.state) notifySetupChanged()
+    if (before !== undefined && before.state !== status.state) notifySetupChanged()
   }
 
   function revealSetup(storeId: string, step: SetupStepId) {
