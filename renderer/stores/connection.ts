@@ -87,7 +87,13 @@ export function appendSmartstoreConnection(
   }
 
   function changeLogin() {
-    void run(isLoggedIn() ? kovela.smartstore.logout(storeId) : kovela.smartstore.login(storeId, title))
+    if (isLoggedIn()) {
+      void run(kovela.smartstore.logout(storeId))
+      return
+    }
+    // It may lie behind this one.
+    session.textContent = '열린 창에서 로그인해 주세요'
+    void run(kovela.smartstore.login(storeId, title))
   }
 
   async function recheck() {
