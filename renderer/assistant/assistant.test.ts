@@ -73,7 +73,7 @@ test('a late answer to an old question does not reach the new conversation', asy
   expect(screen.calls('agent.reset')).toEqual([['claude']])
 })
 
-test('the drawer gives way when Tab leads beneath it', async () => {
+test('the drawer gives way when Tab leads beneath it, and closes with Escape', async () => {
   const screen = await openChat()
   const isOpen = `!document.querySelector('.assistant').hidden`
   await screen.page.focus('.collect')
@@ -81,6 +81,12 @@ test('the drawer gives way when Tab leads beneath it', async () => {
   expect(await screen.page.evaluate(isOpen)).toBe(true)
   await screen.page.keyboard.press('Tab')
   await screen.holds(`!(${isOpen})`)
+
+  await screen.press('AI 도우미 (베타)')
+  await screen.type('질문', QUESTION)
+  await screen.page.keyboard.press('Escape')
+  await screen.holds(`!(${isOpen})`)
+  expect(await screen.focused()).toBe('button AI 도우미 (베타)')
 })
 
 test('a question that is refused stays to be sent again, and Enter sends none while an answer runs', async () => {

@@ -58,10 +58,11 @@ export function assistant(home: Home): HomePart {
     conversation().restart()
     field.focus()
   })
-  const close = button('×', () => {
+  const leave = () => {
     chip.focus()
     show(false)
-  })
+  }
+  const close = button('×', leave)
   close.ariaLabel = '닫기'
   for (const tool of [help, restart, close]) tool.className = 'quiet'
   const title = element('h2', 'AI 도우미')
@@ -167,6 +168,15 @@ export function assistant(home: Home): HomePart {
     if (isTaken && field.value.trim() === question) field.value = ''
   }
 
+  // From anywhere else the key belongs to the page, which is used beside it.
+  for (const part of [chip, drawer]) {
+    part.addEventListener('keydown', (event) => {
+      if (event.key !== 'Escape' || event.isComposing || !isOpen) return
+      event.preventDefault()
+      event.stopPropagation()
+      leave()
+    })
+  }
   field.addEventListener('keydown', (event) => {
     // Enter belongs to the input method while a Korean syllable is being composed.
     // oxlint-disable-next-line typescript/no-deprecated -- some of them tell it only by this code
