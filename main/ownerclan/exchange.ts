@@ -16,6 +16,8 @@ const ADDRESSES = {
   api: { url: 'https://api.ownerclan.com/v1/graphql', path: '/v1/graphql' },
 }
 
+type Service = keyof typeof ADDRESSES
+
 const ATTEMPTS = 3
 const RETRY_WAIT_MS = 1500
 
@@ -72,7 +74,7 @@ export class OwnerclanExchange {
   constructor(private readonly deps: ExchangeDeps) {}
 
   /** Resolves with the JSON value or the text of the answer. An answer with GraphQL errors is one, too. */
-  send(to: keyof typeof ADDRESSES, call: OwnerclanCall): Promise<unknown> {
+  send(to: Service, call: OwnerclanCall): Promise<unknown> {
     const queue = this.hasTurn() ? this.#shared : undefined
     return (queue ?? this.#queue).add(() => this.#attempts(to, call))
   }
@@ -96,7 +98,7 @@ export class OwnerclanExchange {
     return this.#shared !== undefined && this.#turn.get() === this.#shared
   }
 
-  async #attempts(to: keyof typeof ADDRESSES, call: OwnerclanCall): Promise<unknown> {
+  async #attempts(to: Service, call: OwnerclanCall): Promise<unknown> {
     const { clock, random } = this.deps
     if (call.isWanted?.() === false) {
       throw new OcRequestError('no longer wanted', { definitelyRejected: true, unsent: true })
@@ -117,7 +119,7 @@ export class OwnerclanExchange {
     }
   }
 
-  async #post(to: keyof typeof ADDRESSES, { body, token, destructive }: OwnerclanCall): Promise<Reply> {
+  async #post(to: Service, { body, token, destructive }: OwnerclanCall): Promise<Reply> {
     const { status, text } = await this.deps.http.send(ADDRESSES[to].url, {
       method: 'POST',
       headers: {
@@ -138,52 +140,49 @@ function isRateLimit({ status, answer }: Reply): boolean {
   return /RATE_LIMIT|요청이 많아/.test(`${codesIn(answer)} ${message}`) || /too many requests/i.test(message)
 }
 
-function read(
-  to: keyof typeof ADDRESSES,
-  call: OwnerclanCall,
-  { status, answer }: Reply,
-  limited: boolean,
-): unknown {
+function read(to: Service, call: OwnerclanCall, reply: Reply, limited: boolean): unknown {
+  const { status, answer } = reply
   // Before anything else: a refused token may come with an error page, and only a new login helps.
-  if (status === 401 || REFUSED_TOKEN.test(codesIn(answer))) {
-    const carriedOut = call.destructive === true && Boolean(dataIn(answer, 'createOrder'))
-    log(to, { code: 'HTTP_FAILED', message: '오너클랜 요청 실패', cls: 'auth' }, status)
-    const refused = !carriedOut
-    throw new OcRequestError('401 UNAUTHENTICATED', {
-      cls: 'auth',
-      tokenError: refused,
-      definitelyRejected: refused,
-    })
-  }
-  const message = messageIn(answer)
-  if (to === 'api' && status !== 429 && status < 500) {
-    const isGone = status === 404 || status === 410
-    const noData = isPage(answer) && !isGone
-    if (isGone || noData || /Cannot query field|Unknown type/.test(message)) {
-      const expected = `GraphQL 경로·스키마 변경(HTTP ${status})`
-      failContract('ownerclan', 'api', expected, { status, method: 'POST', noData })
-    }
-  }
-  if (limited || status < 200 || status > 299) {
-    // A guard before the service turns requests away without looking at them.
-    const isUnseen = to === 'api' && NOT_LOOKED_AT.includes(status) && errorsIn(answer) === undefined
-    const cls = limited || status < 400 || isUnseen ? 'upstream' : classifyHttpStatus(status)
-    log(to, { code: 'HTTP_FAILED', message: '오너클랜 요청 실패', cls }, status)
-    throw new OcRequestError(
-      to === 'login' ? LOGIN_MESSAGE : `HTTP ${status}: ${message || `HTTP ${status}`}`,
-      {
-        cls,
-        rateLimited: limited,
-        told: to === 'login' ? '' : message,
-      },
-    )
-  }
+  if (status === 401 || REFUSED_TOKEN.test(codesIn(answer))) throw refusedToken(to, call, reply)
+  if (to === 'api' && status !== 429 && status < 500) assertKnownApi(reply)
+  if (limited || status < 200 || status > 299) throw refusedRequest(to, reply, limited)
   call.check?.(answer, status)
   log(to, { code: 'SUCCESS', message: '오너클랜 요청 완료' }, status)
   return answer
 }
 
-function noAnswer(to: keyof typeof ADDRESSES, error: unknown): OcRequestError {
+function refusedToken(to: Service, { destructive }: OwnerclanCall, { status, answer }: Reply) {
+  const isRefused = !(destructive && dataIn(answer, 'createOrder'))
+  log(to, { code: 'HTTP_FAILED', message: '오너클랜 요청 실패', cls: 'auth' }, status)
+  return new OcRequestError('401 UNAUTHENTICATED', {
+    cls: 'auth',
+    tokenError: isRefused,
+    definitelyRejected: isRefused,
+  })
+}
+
+/** Throws when the supplier has moved or rebuilt what we ask. */
+function assertKnownApi({ status, answer }: Reply) {
+  const isGone = status === 404 || status === 410
+  const noData = isPage(answer) && !isGone
+  if (!isGone && !noData && !/Cannot query field|Unknown type/.test(messageIn(answer))) return
+  const expected = `GraphQL 경로·스키마 변경(HTTP ${status})`
+  failContract('ownerclan', 'api', expected, { status, method: 'POST', noData })
+}
+
+function refusedRequest(to: Service, { status, answer }: Reply, limited: boolean) {
+  const message = messageIn(answer)
+  // A guard before the service turns requests away without looking at them.
+  const isUnseen = to === 'api' && NOT_LOOKED_AT.includes(status) && errorsIn(answer) === undefined
+  const cls = limited || status < 400 || isUnseen ? 'upstream' : classifyHttpStatus(status)
+  log(to, { code: 'HTTP_FAILED', message: '오너클랜 요청 실패', cls }, status)
+  const details = { cls, rateLimited: limited }
+  return to === 'login'
+    ? new OcRequestError(LOGIN_MESSAGE, { ...details, told: '' })
+    : new OcRequestError(`HTTP ${status}: ${message || `HTTP ${status}`}`, { ...details, told: message })
+}
+
+function noAnswer(to: Service, error: unknown): OcRequestError {
   const cls = classifyError(error)
   log(to, { code: 'NETWORK_FAILED', message: '오너클랜 요청 연결 실패', cls, errorCode: codeOf(error) })
   // Orders are sorted by these words (`classifyOrderError`).
@@ -192,7 +191,7 @@ function noAnswer(to: keyof typeof ADDRESSES, error: unknown): OcRequestError {
 }
 
 function log(
-  to: keyof typeof ADDRESSES,
+  to: Service,
   entry: Pick<DiagLogInput, 'code' | 'message' | 'cls' | 'errorCode'>,
   status?: number,
 ) {
