@@ -149,36 +149,22 @@ function restock(product: Fields, result: Synced) {
   result.changed = true
 }
 
+interface OptionRow {
+  row: CombinationRow
+  option: ShopOption
+}
+
 /** `own`: the price of the product itself. */
 function syncOptions(product: Fields, options: readonly ShopOption[], own: number, result: Synced) {
   const info = recordOf(optionInfo(product))
-  const { options: groups, optionCombinations } = info
-  const groupNames = Array.isArray(groups) ? groups.map((group) => recordOf(group).groupName) : []
-  const isText = (name: unknown) => typeof name === 'string'
-  if (groupNames.length === 0 || !groupNames.every(isText)) throw formatError()
-  const rows = combinations(optionCombinations)
-
+  const rows = combinations(info.optionCombinations)
   const attributes = options.map(({ optionAttributes }) => optionAttributes)
   const pairs = new OptionPairs(info, rows, attributes)
-  const optionOf = (row: CombinationRow) =>
-    options.find(({ optionAttributes }) => pairs.has(row, optionAttributes))
-  const present = rows.map((row) => ({ row, option: optionOf(row) }))
-  const added: { row: CombinationRow; option: ShopOption }[] = []
-  for (const option of options) {
-    const { optionAttributes, stock } = option
-    // The supplier may have two options that are one to the center, which cleans their values.
-    if (rows.some((row) => pairs.has(row, optionAttributes))) continue
-    const values = valuesFor(groupNames, optionAttributes)
-    if (values === undefined || !values.every(isShort)) {
-      result.unmatched.push({ attributes: optionAttributes })
-      continue
-    }
-    const names = Object.fromEntries(values.map((value, index) => [`optionName${index + 1}`, value]))
-    const row = { price: 0, stockQuantity: stock, usable: true, ...names }
-    rows.push(row)
-    pairs.addRow(row)
-    added.push({ row, option })
-  }
+  const present = rows.map((row) => ({
+    row,
+    option: options.find(({ optionAttributes }) => pairs.has(row, optionAttributes)),
+  }))
+  const added = addMissing(info, rows, pairs, options, result)
 
   const sold = [...present, ...added].flatMap(({ option }) => option ?? [])
   const left = options.filter((option) => !sold.includes(option)).map((option) => ({ ...option, stock: 0 }))
@@ -190,22 +176,7 @@ function syncOptions(product: Fields, options: readonly ShopOption[], own: numbe
     result.unmatched.push({ attributes: option.optionAttributes, reason: OUT_OF_RANGE })
     return { ...option, stock: 0 }
   }
-  for (const { row, option: offered } of present) {
-    if (!isNumber(row.price) || rowNames(row).length === 0) throw formatError()
-    const option = offered && sellable(offered)
-    const extra = option ? optionExtra(option, base) : withinExtraRange(row.price, base)
-    if (row.price !== extra) {
-      row.price = extra
-      if (option) result.priced++
-      result.changed = true
-    }
-    const stock = option?.stock ?? 0
-    if (row.stockQuantity === stock) continue
-    if (stock === 0) result.zeroed++
-    else if (row.stockQuantity === 0) result.restocked++
-    row.stockQuantity = stock
-    result.changed = true
-  }
+  for (const { row, option } of present) updateRow(row, option && sellable(option), base, result)
   for (const { row, option } of added) {
     if (sellable(option) === option) {
       row.price = optionExtra(option, base)
@@ -215,6 +186,53 @@ function syncOptions(product: Fields, options: readonly ShopOption[], own: numbe
   result.changed ||= result.added > 0
   const blocked = refusalOf(rows, base, rows.some(isInStock))
   if (blocked !== undefined) result.blocked = blocked
+}
+
+/** Adds a row for each option of the supplier that has none, where the product has a place for it. */
+function addMissing(
+  info: Fields,
+  rows: CombinationRow[],
+  pairs: OptionPairs,
+  options: readonly ShopOption[],
+  { unmatched }: Synced,
+): OptionRow[] {
+  const groupNames = Array.isArray(info.options) ? info.options.map((group) => recordOf(group).groupName) : []
+  const isText = (name: unknown) => typeof name === 'string'
+  if (groupNames.length === 0 || !groupNames.every(isText)) throw formatError()
+  const added: OptionRow[] = []
+  for (const option of options) {
+    const { optionAttributes, stock } = option
+    // The supplier may have two options that are one to the center, which cleans their values.
+    if (rows.some((row) => pairs.has(row, optionAttributes))) continue
+    const values = valuesFor(groupNames, optionAttributes)
+    if (values === undefined || !values.every(isShort)) {
+      unmatched.push({ attributes: optionAttributes })
+      continue
+    }
+    const names = Object.fromEntries(values.map((value, index) => [`optionName${index + 1}`, value]))
+    const row = { price: 0, stockQuantity: stock, usable: true, ...names }
+    rows.push(row)
+    pairs.addRow(row)
+    added.push({ row, option })
+  }
+  return added
+}
+
+/** Gives a row its price and stock. Without an `option` the supplier doesn't have it any more. */
+function updateRow(row: CombinationRow, option: ShopOption | undefined, base: number, result: Synced) {
+  if (!isNumber(row.price) || rowNames(row).length === 0) throw formatError()
+  const extra = option ? optionExtra(option, base) : withinExtraRange(row.price, base)
+  if (row.price !== extra) {
+    row.price = extra
+    if (option) result.priced++
+    result.changed = true
+  }
+  const stock = option?.stock ?? 0
+  if (row.stockQuantity === stock) return
+  if (stock === 0) result.zeroed++
+  else if (row.stockQuantity === 0) result.restocked++
+  row.stockQuantity = stock
+  result.changed = true
 }
 
 const isShort = (value: string) => value.length <= LONGEST_VALUE
