@@ -1,6 +1,7 @@
-import { isRecord } from '../../../shared/base/checks'
+import { recordOf } from '../../../shared/base/checks'
+import { firstText, recordsIn } from '../../../shared/smartstore/center-values'
 import type { CenterPage } from '../center/center-page'
-import { checkRows, RefusedError, type TaskProgress, uncheckedLine } from './task'
+import { checkRows, RefusedError, type TaskProgress, type TaskResult, uncheckedLine } from './task'
 
 const EMPTY_CONFIRM_MESSAGE = '일시적인 장애가 발생했습니다.'
 const INVALID_CONFIRM_MESSAGE =
@@ -34,17 +35,16 @@ export async function confirmOrders(
   { request }: Pick<CenterPage, 'request'>,
   productOrderNos: readonly string[],
   { refuse, sending }: TaskProgress,
-): Promise<{ confirmed: string[]; changed: string[] }> {
+): Promise<TaskResult> {
   const ask = async (operationName: Operation, numbers: readonly string[], leaving?: () => void) =>
     rowsIn(await request('/o/v3/graphql', 'POST', question(operationName, numbers), leaving), numbers)
   const parts = await checkRows(productOrderNos, async (numbers) => {
     const rows = await ask('validatePlaceOrderSeller', numbers)
-    if (rows.size === 0) throw new RefusedError(EMPTY_CONFIRM_MESSAGE, true)
+    if (rows.size === 0) throw new RefusedError(EMPTY_CONFIRM_MESSAGE)
     return rows
   })
-  const unchecked = parts.flatMap(({ rows, error }) => (error ? [{ rows, error }] : []))
-  if (unchecked.length === parts.length) throw unchecked[0]?.error
-  const checked = new Map(parts.flatMap(({ answer }) => [...(answer ?? [])]))
+  if (parts.every(({ error }) => error)) throw parts[0]?.error
+  const checked = new Map(parts.flatMap(({ answer = [] }) => [...answer]))
   const reasonForAll = refusalOfAll([...checked.values()])
   const good = [...checked].flatMap(([productOrderNo, { success, arrivalGuaranteed }]) =>
     success && !arrivalGuaranteed ? [productOrderNo] : [],
@@ -53,25 +53,22 @@ export async function confirmOrders(
     good.length > 0 ? await ask('placeOrderSeller', good, () => sending(good)) : new Map()
   const confirmed: string[] = []
   const changed: string[] = []
-  for (const productOrderNo of productOrderNos) {
-    const failure = unchecked.find(({ rows }) => rows.includes(productOrderNo))
-    if (failure !== undefined) {
-      refuse(uncheckedLine(productOrderNo, '발주확인', failure.error))
-      continue
+  for (const { rows, error } of parts) {
+    for (const productOrderNo of rows) {
+      const isSent = good.includes(productOrderNo)
+      const { success, failureCode } = (isSent ? placed : checked).get(productOrderNo) ?? {}
+      if (error) refuse(uncheckedLine(productOrderNo, '발주확인', error))
+      else if (isSent && success) confirmed.push(productOrderNo)
+      else {
+        const reason = success
+          ? ARRIVAL_CONFIRM_MESSAGE
+          : (reasonForAll ?? confirmationFailureReason(failureCode))
+        refuse({ productOrderNo, reason, again: reason === EMPTY_CONFIRM_MESSAGE || undefined })
+      }
+      if (failureCode === CHANGED) changed.push(productOrderNo)
     }
-    const isSent = good.includes(productOrderNo)
-    const { success, failureCode } = (isSent ? placed : checked).get(productOrderNo) ?? {}
-    if (isSent && success) {
-      confirmed.push(productOrderNo)
-      continue
-    }
-    const reason = success
-      ? ARRIVAL_CONFIRM_MESSAGE
-      : (reasonForAll ?? confirmationFailureReason(failureCode))
-    refuse({ productOrderNo, reason, again: reason === EMPTY_CONFIRM_MESSAGE || undefined })
-    if (failureCode === CHANGED) changed.push(productOrderNo)
   }
-  return { confirmed, changed }
+  return { confirmed, changed, failed: [], isContent: confirmed.length > 0 }
 }
 
 /** What the center's own page says when it takes none of the lines. */
@@ -83,25 +80,22 @@ function refusalOfAll(rows: readonly ConfirmationRow[]): string | undefined {
 }
 
 function rowsIn(answer: unknown, wanted: readonly string[]): Map<string, ConfirmationRow> {
-  const { errors, data }: Record<string, unknown> = isRecord(answer) ? answer : {}
-  if (Array.isArray(errors) && errors.length > 0) {
-    const [first]: unknown[] = errors
-    const message = isRecord(first) && typeof first.message === 'string' ? first.message : ''
-    throw new RefusedError(message || EMPTY_CONFIRM_MESSAGE, true)
-  }
-  const result = isRecord(data) ? data.result : undefined
-  const contents: unknown = isRecord(result) ? result.contents : undefined
-  const rows = new Map<string, ConfirmationRow>()
+  const { errors, data } = recordOf(answer)
+  const [error] = recordsIn(errors)
+  if (error) throw new RefusedError(firstText(error.message) ?? EMPTY_CONFIRM_MESSAGE)
   // The contract checks have looked at the rows.
-  for (const row of Array.isArray(contents) ? contents : []) {
-    if (!isRecord(row) || !wanted.includes(String(row.productOrderNo))) continue
-    rows.set(String(row.productOrderNo), {
-      success: row.success === true,
-      failureCode: typeof row.failureCode === 'string' ? row.failureCode : undefined,
-      arrivalGuaranteed: row.arrivalGuaranteed === true,
-    })
-  }
-  return rows
+  const rows = recordsIn(recordOf(recordOf(data).result).contents).map((row) => {
+    const { success, failureCode, arrivalGuaranteed } = row
+    return [
+      String(row.productOrderNo),
+      {
+        success: success === true,
+        failureCode: firstText(failureCode),
+        arrivalGuaranteed: arrivalGuaranteed === true,
+      },
+    ] as const
+  })
+  return new Map(rows.filter(([productOrderNo]) => wanted.includes(productOrderNo)))
 }
 
 type Operation = 'validatePlaceOrderSeller' | 'placeOrderSeller'

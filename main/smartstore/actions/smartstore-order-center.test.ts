@@ -284,6 +284,7 @@ test.each([
 
 const yes = { bSuccess: true }
 const no = { bSuccess: false, htReturnValue: { firstResultMessage: { message: '이미 발송했습니다.' } } }
+const gone = new CenterRequestError(400, { message: '이미 취소된 주문입니다.' }, 'HTTP 400')
 const sentOn = [{ productOrderNo: 'b', reason: '이미 발송했습니다.' }]
 
 test.each([
@@ -293,6 +294,15 @@ test.each([
     answers: [yes, no, no, http(400)],
     sent: 'a',
     result: { refused: [{ productOrderNo: 'a', reason: expect.stringContaining('400') }] },
+  },
+  {
+    name: 'one over which all are refused after the check',
+    answers: [yes, yes, yes, gone, yes, gone, yes],
+    sent: 'a b 3 a b 3',
+    result: {
+      failed: [],
+      refused: [{ productOrderNo: 'b', reason: '취소 승인 요청 실패(HTTP 400 · 이미 취소된 주문입니다.)' }],
+    },
   },
   {
     name: 'an unhappy answer',
