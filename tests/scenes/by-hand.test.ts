@@ -141,17 +141,15 @@ scene(
 )
 
 scene(
-  'who rejects a return at Toss while logged out reads that a login is missing',
-  async ({ shop, seller, collect, world: { time, toss } }) => {
-    const { storeId, order } = shop('toss')
-    const returned = order()
-    const now = time.now()
-    Object.assign(returned, { status: 'DELIVERED', placedAt: now, claim: 'RETURN_REQUEST', claimedAt: now })
-    await collect()
+  'who rejects a return while logged out reads that a login is missing',
+  async ({ shop, seller, collect, world: { toss, st11 } }) => {
     toss.center.events.get('login-ends')?.run({ email: hanaToss.email })
+    st11.login.events.get('login-ends')?.run({ loginId: hanaSt11.loginId })
     await collect()
-    const reject = seller.actions.handleReturn(storeId, [returned.productOrderNo], 'reject')
-    expect(await reject.then(JSON.stringify, String)).toMatch('토스쇼핑 로그인이 필요합니다')
+    const reject = (market: 'toss' | 'st11') =>
+      seller.actions.handleReturn(shop(market).storeId, ['1'], 'reject').then(JSON.stringify, String)
+    expect(await reject('toss')).toMatch('토스쇼핑 로그인이 필요합니다')
+    expect(await reject('st11')).toMatch('11번가 로그인이 필요합니다')
   },
 )
 
