@@ -44,6 +44,7 @@ export class Colleague {
         )
       },
       getLines: () => this.#lines,
+      orderedLines: () => this.#lines,
       getSheet: () => {
         if (this.#sheet === undefined) throw new Error('no sheet')
         return this.#sheet

@@ -120,6 +120,7 @@ export function orderingSetup() {
         // Each collection brings a new one.
         getSheet: () => ({ ...sheet }),
         getLines: () => lines,
+        orderedLines: () => lines,
         hasManual: (_, numbers) => numbers.some((number) => manual.has(number)),
         refresh: (storeId) => void refreshed.push(storeId),
         refreshLater: (storeId) => void refreshed.push(`${storeId} later`),

@@ -81,6 +81,7 @@ export function openOwnerclan(
     () =>
       new OwnerclanOrdering({
         ...board,
+        orderedLines: enrichment.orderedLines,
         clock,
         client,
         journalFile: file('ownerclan-order-journal.json'),

@@ -2,6 +2,7 @@ import type { OrderLine, OrderPart, OrderSheet } from '../../../shared/orders/or
 import { awaitsAddress, sheetBlockedReason } from '../../../shared/orders/sheet-blocked'
 import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
 import { orderItemKey } from '../../../shared/ownerclan/order-input'
+import type { OrderedLine } from '../../../shared/ownerclan/purchase-account'
 import type { Store } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
@@ -19,6 +20,8 @@ export interface OrderContextDeps {
   getSheet: (storeId: string, orderNo: string) => OrderSheet
   /** The lines on the board. */
   getLines: () => readonly OrderLine[]
+  /** All that were ever read: a marketplace may not list them now. */
+  orderedLines: () => readonly OrderedLine[]
   /** Whether the seller has ordered any of these lines elsewhere. */
   hasManual: (storeId: string, productOrderNos: readonly string[]) => boolean
 }

@@ -240,7 +240,7 @@ test('a buyer who orders the same again gets it, and so does a namesake', async 
   await ordering.place(order)
   // At the supplier's own site, for an order of another store that the board shows.
   boughtElsewhere(sheet, 'order-3')
-  lines.push({ ...someLine(), storeId: 'other', orderNo: 'order-3' })
+  lines.push({ ...someLine(), storeId: 'other', orderNo: 'order-3', quantity: 2 })
   lines.push(...repeat)
   sheet.orderNo = 'order-2'
   const second = { ...order, orderNo: 'order-2' }

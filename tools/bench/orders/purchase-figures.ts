@@ -76,6 +76,7 @@ function launch(http: HttpClient, journalFile: string, { line, sheet }: ReturnTy
     }),
     getSheet: () => sheet,
     getLines: () => [line],
+    orderedLines: () => [line],
     hasManual: () => false,
     refresh: () => {},
     refreshLater: () => {},
