@@ -1,23 +1,16 @@
 import { DAY, MINUTE } from '../../shared/base/time'
 import type { MarketArea } from '../../shared/market/marketplace'
-import { doriNaver, hanaNaver, hanaSt11, hanaToss, seller, stores } from '../../stand-ins/seed'
-import { CENTER as SMARTSTORE } from '../../stand-ins/smartstore/hosts'
-import { OFFICE } from '../../stand-ins/st11/hosts'
-import { CENTER as TOSS } from '../../stand-ins/toss/hosts'
+import { seller, stores } from '../../stand-ins/seed'
 import type { LoggedCall } from '../../stand-ins/server'
 import type { SimulatedSession } from '../simulated/session'
 import type { SimulatedWindow } from '../simulated/window'
 import { loginCookie } from '../testing/stand-in-shell'
 import { Computer } from './computer'
+import { type Login, loginsOf } from './events/logins'
+import { sendLogin } from './login-pages'
 import type { Wellness } from './wellness'
 import { listingsOf } from './listings'
 import type { Shop, World } from './world'
-
-interface Login {
-  cookie: () => { name: string; value: string; domain: string }
-  /** Where the marketplace leads after the login. */
-  page: string
-}
 
 /** Its oldest products make room for new ones each night. */
 export const [, exchanging] = stores
@@ -36,6 +29,8 @@ export class Seller {
   servedSince = Infinity
   /** Somebody else is signed in, or was the last. */
   hasLent = false
+  /** Logs in by form, from which the application learns the accounts. */
+  typesAccounts = false
   /** Until somebody is there again, nobody logs in to this marketplace. */
   neglects: MarketArea | undefined
   #isOpening = false
@@ -44,7 +39,7 @@ export class Seller {
   /** What is logged in where, by browser session. */
   readonly #logins = new Map<string, Login>()
   /** Where nobody has logged in on this computer yet. */
-  #unknown: [channel: string, login: Login][] | undefined
+  #unknown: Login[] | undefined
   /** The account that the next new window is for. */
   #next: Login | undefined
 
@@ -77,19 +72,12 @@ export class Seller {
 
   /** To all marketplaces that this computer doesn't know yet. */
   async logInEverywhere() {
-    const { smartstore, toss, st11 } = this.world
-    this.#unknown ??= [
-      ...[hanaNaver, doriNaver].map(({ naverId }): [string, Login] => [
-        'smartstore:loginNewAccount',
-        { cookie: () => smartstore.logIn(naverId), page: `${SMARTSTORE}/#/home/dashboard` },
-      ]),
-      ['toss:loginNewAccount', { cookie: () => toss.logIn(hanaToss.email), page: TOSS }],
-      ['st11:loginNewAccount', { cookie: () => st11.logIn(hanaSt11.loginId), page: OFFICE }],
-    ]
-    for (const one of this.#unknown.slice()) {
-      const [channel, login] = one
+    this.#unknown ??= loginsOf(this.world)
+    for (const login of this.#unknown.slice()) {
       this.#next = login
-      if (await this.does(channel)) this.#unknown.splice(this.#unknown.indexOf(one), 1)
+      if (await this.does(`${login.market}:loginNewAccount`)) {
+        this.#unknown.splice(this.#unknown.indexOf(login), 1)
+      }
     }
   }
 
@@ -277,6 +265,11 @@ export class Seller {
     const login = this.#logins.get(session.partition) ?? this.#next
     if (login === undefined) return
     this.#logins.set(session.partition, login)
+    if (this.typesAccounts) {
+      window.page.tell('login-form', JSON.stringify({ ...login.account, act: 'sent' }))
+      await sendLogin(this.world, window.page, login.account)
+      return
+    }
     const expires = Math.floor((this.world.time.now() + 400 * DAY) / 1000)
     await session.cookies.set({ ...loginCookie(login.cookie()), expires })
     const enter = async () => {

@@ -12,6 +12,7 @@ import type {
 } from '../../platform/shell'
 import { SimulatedLife } from './application-life'
 import type { Network } from './network'
+import type { TypedAccount } from './login-form'
 import { SimulatedPage } from './page'
 import { SimulatedSession } from './session'
 import { SimulatedAppWindow, SimulatedWindow } from './window'
@@ -24,6 +25,8 @@ interface DesktopDeps {
   saved?: ReadonlyMap<string, readonly Cookie[]>
   /** What a person does with a window of a marketplace when it opens, such as logging in. */
   onWindow?: (window: SimulatedWindow, session: SimulatedSession) => void
+  /** What the login pages' own scripts do with an account. Without it they have no form. */
+  sendLogin?: (page: SimulatedPage, typed: TypedAccount) => Promise<void>
 }
 
 /**
@@ -34,8 +37,8 @@ interface DesktopDeps {
  *     const page = await desktop.openHiddenPage('persist:naver-1')
  *     await page.load('https://sell.smartstore.naver.com/')
  *
- * The pages show nothing and run no scripts of their own, so a login by form needs a real browser. A script of ours that
- * never ends stops everything.
+ * The pages show nothing and run no scripts of their own. Whoever logs in by form says with `sendLogin` what the login
+ * pages do, or needs a real browser. A script of ours that never ends stops everything.
  */
 export class SimulatedDesktop implements Shell {
   readonly app: SimulatedLife
@@ -143,7 +146,8 @@ export class SimulatedDesktop implements Shell {
   }
 
   #openPage(partition: string): SimulatedPage {
-    return new SimulatedPage({ clock: this.deps.clock, session: this.session(partition) })
+    const { clock, sendLogin } = this.deps
+    return new SimulatedPage({ clock, sendLogin, session: this.session(partition) })
   }
 
   #count<Opened extends SimulatedWindow>(window: Opened): Opened {

@@ -1,6 +1,7 @@
 import { compileFunction } from 'node:vm'
 import type { Clock } from '../../main/base/clock'
 import type { RunOptions } from '../../platform/shell'
+import type { LoginForm } from './login-form'
 import { pageFetch } from './page-fetch'
 import { createElement, createImageBitmap } from './page-pictures'
 import { pageTime } from './page-time'
@@ -11,6 +12,7 @@ interface DocumentDeps {
   clock: Clock
   url: URL
   html: string
+  form?: LoginForm
 }
 
 type ScriptOptions = Pick<RunOptions, 'sendOnce'> & { world?: string }
@@ -19,7 +21,8 @@ type ScriptOptions = Pick<RunOptions, 'sendOnce'> & { world?: string }
 const NOT_IN_PAGES = ['process', 'Buffer', 'global', 'setImmediate', 'clearImmediate', 'setInterval']
 
 /**
- * What one document of a page gives to the scripts that we run in it. Its own scripts don't run, and it has no elements.
+ * What one document of a page gives to the scripts that we run in it. Its own scripts don't run, and it has no elements
+ * but those of a login form.
  */
 export class PageDocument {
   readonly #end = new AbortController()
@@ -54,7 +57,7 @@ export class PageDocument {
   }
 
   #scope(): object {
-    const { session, clock, url, html } = this.deps
+    const { session, clock, url, html, form } = this.deps
     const sendsOnce = () => this.#sendingOnce > 0
     const send = pageFetch({ session, url, ended: this.ended, sendsOnce })
     const scope: object = Object.assign(Object.create(null), {
@@ -62,7 +65,8 @@ export class PageDocument {
       ...pageTime(clock, this.ended),
       createImageBitmap,
       location: url,
-      document: documentOf(html, url),
+      ...form?.names,
+      document: { ...documentOf(html, url), ...form?.elements },
       DOMParser: class {
         parseFromString = (text: string) => documentOf(text, url)
       },
