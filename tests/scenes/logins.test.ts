@@ -1,14 +1,18 @@
 import { expect } from 'vitest'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import { marketAreas as markets, marketplacesByArea } from '../../shared/market/marketplace'
-import { doriNaver } from '../../stand-ins/seed'
-import { loginsOf } from '../../tools/month/events/logins'
+import { doriNaver, hanaNaver, hanaSt11, hanaToss } from '../../stand-ins/seed'
+import { type Login, loginsOf } from '../../tools/month/events/logins'
 import type { Day } from './day'
 import { scene } from './scene'
 
 /** What the phone has heard of lost logins. */
 const callsIn = ({ backend }: Day['world']) =>
   backend.account.kakao.sent.filter(({ productName }) => String(productName).startsWith('[로그인]'))
+
+/** How often somebody has tried to log in by form. */
+const timesSent = ({ sentLogins }: Day['world'], { account }: Login) =>
+  sentLogins.filter(({ username }) => username === account.username).length
 
 scene(
   'the phone hears once of each login that is lost at night, also when no other is left',
@@ -87,5 +91,32 @@ scene(
       expect(supplier.boughtFor(order), market).toHaveLength(1)
       await world.time.passUntil(other.computer.quit(), MINUTE)
     }
+  },
+)
+
+scene(
+  'a refused password is sent twice at most, and a corrected one logs in at once',
+  async ({ world, shop, seller, computer, supplier, pass, savesAccounts, restart }) => {
+    await savesAccounts()
+    computer.isAlone = true
+    const logins = markets.map((market) => loginsOf(world).find((login) => login.market === market)!)
+    const sent = () => logins.map((login) => timesSent(world, login))
+    for (const login of logins) login.end()
+    world.smartstore.account(hanaNaver.naverId).password = 'new'
+    world.toss.account(hanaToss.email).password = 'new'
+    world.st11.account(hanaSt11.loginId).password = 'new'
+    world.sentLogins.length = 0
+    const orders = markets.map((market) => shop(market).order())
+    for (let start = 0; start < 4; start++) {
+      await pass(2 * HOUR)
+      await restart()
+    }
+    expect(sent()).toEqual([2, 2, 2])
+    for (const [index, { account }] of logins.entries()) {
+      await seller.smartstore.saveCredential(shop(markets[index]!).storeId, account.username, 'new')
+    }
+    await pass(10 * MINUTE)
+    expect(sent()).toEqual([3, 3, 3])
+    expect(orders.map((order) => supplier.boughtFor(order).length)).toEqual([1, 1, 1])
   },
 )

@@ -464,7 +464,7 @@ export class LoginContinue {
     return (
       this.deps.autoLogin(market, storeIds[0]!) &&
       this.#episodes.get(key)?.autoLoginFailed !== true &&
-      this.deps.tries.areLeft(storeIds) &&
+      this.deps.tries.areLeft(storeIds[0]!) &&
       !storeIds.some((storeId) => this.isAutoHeld(storeId))
     )
   }

@@ -31,8 +31,9 @@ export class LoginTries {
     })
   }
 
-  areLeft(storeIds: readonly string[]): boolean {
-    return storeIds.every((storeId) => (this.#inVain.get(storeId) ?? 0) < MOST_TRIES)
+  /** `storeId`: the store whose saved account would be sent. */
+  areLeft(storeId: string): boolean {
+    return (this.#inVain.get(storeId) ?? 0) < MOST_TRIES
   }
 
   count(storeIds: readonly string[]) {
