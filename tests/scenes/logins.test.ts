@@ -120,3 +120,24 @@ scene(
     expect(orders.map((order) => supplier.boughtFor(order).length)).toEqual([1, 1, 1])
   },
 )
+
+scene(
+  'logins that another browser ends every hour come back every few hours, and the seller hears of it once',
+  async ({ world, computer, pass, told, savesAccounts }) => {
+    await savesAccounts()
+    computer.isAlone = true
+    const logins = loginsOf(world)
+    world.sentLogins.length = 0
+    for (let hour = 0; hour < 14; hour++) {
+      for (const login of logins) login.end()
+      await pass(HOUR)
+    }
+    const sent = logins.map((login) => timesSent(world, login))
+    // Four in the first four hours.
+    expect(Math.min(...sent)).toBeGreaterThanOrEqual(4 + 2)
+    expect(Math.max(...sent)).toBeLessThanOrEqual(4 + 4)
+    const titles = (await told()).map((text) => text.split(':')[0])
+    expect(titles.filter((title) => title === '로그인이 자꾸 끊깁니다')).toHaveLength(logins.length)
+    expect(titles.filter((title) => title === '이 PC에서 자동 처리를 멈췄습니다')).toHaveLength(1)
+  },
+)

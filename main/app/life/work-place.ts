@@ -63,6 +63,8 @@ export class WorkPlace {
     this.#tell(
       '이 PC에서 자동 처리를 멈췄습니다',
       '로그인된 스토어가 없습니다. 스토어에 로그인하면 주문 수집과 자동 처리를 다시 시작합니다.',
+      // A login that others end again and again comes back every few hours, also at night.
+      `no-login:${koreanDay(now)}`,
     )
     await lease.giveBack()
     // Only now: the answer to a heartbeat may have come meanwhile.
