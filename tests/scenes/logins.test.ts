@@ -141,3 +141,29 @@ scene(
     expect(titles.filter((title) => title === '이 PC에서 자동 처리를 멈췄습니다')).toHaveLength(1)
   },
 )
+
+scene(
+  'of two computers that wake without a login the idle one gives way',
+  async ({ world, shop, computer, supplier, pass, told, savesAccounts, secondComputer }) => {
+    await savesAccounts()
+    const other = await secondComputer()
+    await other.savesAccounts()
+    world.hasOneLoginEach = true
+    for (const one of [computer, other.computer]) {
+      one.isAlone = true
+      one.sleep()
+    }
+    await pass(8 * HOUR)
+    for (const login of loginsOf(world)) login.end()
+    for (const one of [computer, other.computer]) one.wake()
+    other.computer.wrongMs = 10 * MINUTE
+    const orders = markets.map((market) => shop(market).order())
+    await pass(HOUR)
+    expect(orders.map((order) => supplier.boughtFor(order).length)).toEqual([1, 1, 1])
+    await pass(4 * HOUR)
+    world.sentLogins.length = 0
+    await pass(4 * HOUR)
+    expect(world.sentLogins).toEqual([])
+    expect((await told()).filter((text) => text.startsWith('로그인이 자꾸 끊깁니다'))).toEqual([])
+  },
+)
