@@ -65,6 +65,8 @@ export abstract class LoginWindow {
       ...popups,
       hidden: () => !window.isVisible(),
       onPopup: (popup) => {
+        // Nobody has clicked anything yet, so it is an identity check.
+        if (this.run?.hidden && !this.run.isUnsent) this.#isAccepted = true
         popups.onPopup?.(popup)
         this.#follow(popup)
       },

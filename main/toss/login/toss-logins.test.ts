@@ -65,7 +65,14 @@ test('a hidden login replaces the e-mail that the form remembers, and is shown f
   await at.limits.advance(20_000)
   await until(() => window.isVisible() && popups[0]!.isVisible(), 'both windows are shown')
   expect(at.session.loginWindowStates()).toMatchObject([{ storeId, twoFactor: true }])
-  await clickOn(popups[0]!.page, 'button')
+  // Whoever is too late for the check gets to the login again, and has the right password.
+  const { page } = popups[0]!
+  await until(() => page.url().includes('/check?'), 'the check is shown')
+  const check = page.url()
+  await page.load(window.page.url())
+  expect(at.session.loginWindowStates()).toMatchObject([{ twoFactor: true, wrongPassword: false }])
+  await page.load(check)
+  await clickOn(page, 'button')
   expect(await hidden).toMatchObject({ state: 'logged-in' })
 })
 
