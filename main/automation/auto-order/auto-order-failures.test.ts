@@ -263,7 +263,7 @@ test('after a crash the order is bought again only when the purchase was looked 
   supplier.rows.push(someRow)
   supplier.buy = () => {}
   const next = start()
-  for (const wait of [0, 5, 5]) {
+  for (const wait of [0, 5, 5, 5]) {
     work.pass(wait * MINUTE)
     await next.run()
   }
@@ -308,7 +308,7 @@ test('an uncertain purchase is looked for also after the clock was set back', as
   await autoOrder.run()
   await autoOrder.run()
   work.pass(-2 * DAY)
-  for (let check = 0; check < 4; check++) {
+  for (let check = 0; check < 5; check++) {
     await autoOrder.run()
     work.pass(5 * MINUTE)
   }

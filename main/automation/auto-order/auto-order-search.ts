@@ -8,6 +8,7 @@ import { MINUTE } from '../../../shared/base/time'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
 import type { Clock } from '../../base/clock'
+import { LISTED_AFTER_MS } from '../../ownerclan/purchases/order-list'
 import type { SupplierOrdering } from '../../ownerclan/services'
 import type { AutoOrderEntry } from './auto-order-journal'
 import type { AutoOrderNews } from './auto-order-news'
@@ -19,7 +20,7 @@ import { PATIENCE } from '../long-waits'
 const RECHECK = 5 * MINUTE
 const SETTLED_RECHECK = 30 * MINUTE
 /** An uncertain purchase that was not found this often, over this long, does not exist. */
-const ABSENT = { checks: 3, time: 15 * MINUTE }
+const ABSENT = { checks: 3, time: LISTED_AFTER_MS }
 
 interface SearchDeps {
   clock: Pick<Clock, 'now'>
