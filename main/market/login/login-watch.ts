@@ -109,6 +109,11 @@ export class LoginWatch {
     this.#cleanup.add(this.options.clock.every(LOGIN_WATCH_LOCAL_PROBE_MS, () => this.#probe()))
   }
 
+  /** Call it when a person comes back to the window: the login may have ended while it waited for them. */
+  askAgain() {
+    this.#note('initial', true)
+  }
+
   /** Starts no more checks. One that is under way still ends. */
   stop(result: LoginState) {
     if (this.#cleanup.done) return
