@@ -27,7 +27,7 @@ export function isDueAgain({ at, tries = 1 }: Tried, now: number, workedAt = 0):
 export const nextTryOf = (before: Tried | undefined): Pick<Tried, 'tries'> =>
   before ? { tries: (before.tries ?? 1) + 1 } : {}
 
-/** A marketplace that fails so often in a run is in trouble itself. */
+/** A marketplace that fails so often in a run is in trouble itself. Not in a row: each failure may have taken minutes. */
 const MOST_FAILURES = 3
 
 /**

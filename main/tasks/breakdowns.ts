@@ -1,7 +1,10 @@
 import type { LocalTask } from '../../shared/tasks/task-record'
 import type { Clock } from '../base/clock'
 
-/** So often a change must fail while the store's center saves others before the fault is its own. */
+/**
+ * So often a change must fail while the store's center saves others before the fault is its own. The product goes off sale
+ * for it, so a chance must not decide that.
+ */
 const MOST_ACCIDENTS = 3
 
 interface Breakdown {

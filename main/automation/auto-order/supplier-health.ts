@@ -1,9 +1,8 @@
 import { HOUR } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
+import { Outage } from '../../market/outage'
 import { Rests } from '../rests'
 
-/** So many failures in a row that say nothing about their orders: the supplier is down, and no order is tried any more. */
-const DOWN = 2
 /** After so many such runs it rests no longer than after the ones before: each regular collection may try. */
 const LONGEST_REST = 3
 const SUPPLIER = 'supplier'
@@ -11,8 +10,8 @@ const SUPPLIER = 'supplier'
 /** Whether the supplier takes orders at all. While it takes none, a failure says nothing about its order. */
 export class SupplierHealth {
   readonly #rests: Rests
-  /** Failures in a row, in this run. */
-  #failures = 0
+  /** In this run. */
+  #outage = new Outage()
   /** In how many runs in a row it was down. */
   #runsDown = 0
   #answeredAt = Number.NEGATIVE_INFINITY
@@ -23,22 +22,22 @@ export class SupplierHealth {
 
   /** A run begins. */
   begin() {
-    this.#failures = 0
+    this.#outage = new Outage()
   }
 
   answered() {
-    this.#failures = 0
+    this.#outage.seen(false)
     this.#runsDown = 0
     this.#answeredAt = this.clock.now()
   }
 
   failed() {
-    this.#failures++
+    this.#outage.seen(true)
   }
 
   /** Call it after each order. Returns whether no other may be tried in this run. */
   restIfDown(): boolean {
-    if (this.#failures < DOWN) return false
+    if (!this.#outage.isOn) return false
     this.#rests.begin(SUPPLIER, Math.min(++this.#runsDown, LONGEST_REST))
     return true
   }

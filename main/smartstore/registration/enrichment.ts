@@ -10,6 +10,7 @@ import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import { isLoginLost } from '../../market/center/lost-login'
 import { isPutOff } from '../../market/center/put-off'
+import { MOST_REFUSED, Outage } from '../../market/outage'
 import type { ProductOperations } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DeleteProductRow } from '../../market/products/deletion'
@@ -30,9 +31,6 @@ import {
 
 /** Each product takes several requests, so other work gets its turn after a few. */
 const BATCH = 5
-
-/** After so many failures in a row it is hardly the products' fault. The others keep their tries for the next pass. */
-const MOST_FAILURES = 5
 
 /** How long the center may take to register what it was sent. */
 const SENT_LIFE_MS = HOUR
@@ -264,18 +262,18 @@ export class ProductEnrichments {
       choice: entryOf(getSettings().naverAddresses, storeId),
       warn: (code, message) => warn(storeId, code, message),
     })
-    let failures = 0
+    const refusals = new Outage(MOST_REFUSED)
     /** The change of one product that follows the supplier takes seconds, and in a busy store there are always some. */
     const isChanging = () => productOperations.centerProductOperation(storeId) === 'stock'
     const isOver = () =>
-      failures >= MOST_FAILURES || this.#stopping.has(storeId) || (this.#isBusy(storeId) && !isChanging())
+      refusals.isOn || this.#stopping.has(storeId) || (this.#isBusy(storeId) && !isChanging())
     const work = async (port: EnrichmentPort, item: EnrichQueueItem) => {
       try {
         const isDone = await this.#try(port, products, item, storeId)
         const others = items.filter((other) => other !== item)
         // The next pass begins with those that have not failed.
         items = isDone ? others : [...others, item]
-        failures = isDone ? 0 : failures + 1
+        refusals.seen(!isDone)
       } finally {
         queue.save(storeId, items)
       }

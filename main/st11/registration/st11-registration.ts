@@ -170,7 +170,10 @@ export class St11Registration implements MarketRegistration {
     }
   }
 
-  /** Rejects when the whole run has failed. Sets `stopped` when it only may not go on. */
+  /**
+   * Rejects when the whole run has failed. Sets `stopped` when it only may not go on: what fails here concerns a whole file,
+   * so never one product alone.
+   */
   async #registerChunk(run: RegistrationRun, upload: Upload, products: readonly PreparedProduct[]) {
     const { storeId, result } = run
     const job = { label: '상품 등록', priority: 'product' } as const

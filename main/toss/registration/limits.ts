@@ -5,6 +5,8 @@ import { entryOf } from '../../../shared/stores/per-store'
 import { tossInspecting } from '../../../shared/toss/products/status'
 import type { Clock } from '../../base/clock'
 import { CodedError } from '../../base/errors'
+import { classifyError } from '../../diagnostics/classify'
+import { hadNoTurn } from '../../market/center/center-slot-lock'
 import { DailyCounts, StoreRests } from '../../market/products/registration/limits'
 import { MarketCooldownError } from '../../market/traffic/market-governor'
 import { findProduct, type Page } from '../products/product-requests'
@@ -30,6 +32,13 @@ export const isLimited = (error: unknown): boolean =>
   error instanceof MarketCooldownError ||
   (error instanceof TossRequestError &&
     (error.status === 403 || error.status === 429 || error.errorCode === 'TEMPORARY_ERROR'))
+
+/** How a failure ends the work on a store's products. Undefined when it concerns one of them, and the others go on. */
+export function endingOf(error: unknown): 'limited' | 'no-turn' | 'logged-out' | undefined {
+  if (isLimited(error)) return 'limited'
+  if (hadNoTurn(error)) return 'no-turn'
+  return classifyError(error) === 'auth' ? 'logged-out' : undefined
+}
 
 /** So many products may be under way to the center's list, and so many in its inspection. */
 export const MOST_PENDING = 10
