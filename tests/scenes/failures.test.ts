@@ -19,7 +19,7 @@ scene(
     })
     const change = () => {
       for (const { dearer, cheaper } of shops) {
-        supplier.changesPrice(dearer, 1.3)
+        supplier.changesPrice(dearer, 2)
         supplier.changesPrice(cheaper, 0.8)
       }
     }
