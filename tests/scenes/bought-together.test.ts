@@ -1,0 +1,118 @@
+import { expect } from 'vitest'
+import { marketAreas as markets } from '../../shared/market/marketplace'
+import { claim } from '../../stand-ins/orders/order'
+import { scene } from './scene'
+
+/* A person buys for several orders of a buyer at once, and notes one number. */
+
+scene(
+  'what a person has bought for two orders of a buyer at once is not bought again',
+  async ({ shop, colleague, collect, supplier, world: { warehouse } }) => {
+    const pairs = markets.flatMap((market) =>
+      [true, false].map((isAlike) => {
+        const { product, order } = shop(market)
+        const wanted = product()
+        const first = order(wanted)
+        const second = order(isAlike ? wanted : product())
+        if (isAlike) second.option = first.option
+        const item = warehouse.itemFor(second.goods)
+        if (!isAlike && item) item.sender = 'somebody else'
+        second.purchase.buyer = first.purchase.buyer
+        colleague.buysByHand(first, first.purchase.orderNo, second)
+        return [first, second] as const
+      }),
+    )
+    // These were bought apart, and the buyer orders the same once more.
+    const again = markets.map((market) => {
+      const { product, order } = shop(market)
+      const wanted = product()
+      const [first, second] = [order(wanted), order(wanted)]
+      second.purchase.buyer = first.purchase.buyer
+      colleague.buysByHand(first)
+      return second
+    })
+    await collect()
+    expect(pairs.map(([, second]) => supplier.boughtFor(second))).toEqual(pairs.map(() => []))
+    expect(again.map((order) => supplier.boughtFor(order).length)).toEqual(again.map(() => 1))
+  },
+)
+
+scene(
+  'goods that were bought with the number of another order are not bought again, nor sent for that one',
+  async ({ shop, colleague, collect, supplier, world: { warehouse } }) => {
+    const cases = markets.flatMap((market) =>
+      (['mixed up', 'cancelled in part', 'replaced'] as const).map((kind) => {
+        const { product, order } = shop(market)
+        const [one, other, replacement] = [order(product()), order(product()), order(product())]
+        for (const { purchase } of [other, replacement]) purchase.buyer = one.purchase.buyer
+        const item = warehouse.itemFor(other.goods)
+        const number = one.purchase.orderNo
+        if (item) item.sender = number
+        if (kind === 'mixed up') colleague.buysByHand(other, number)
+        if (kind === 'replaced') colleague.buysByHand(replacement, number)
+        if (kind === 'cancelled in part') {
+          const [sold] = colleague.buysByHand(one, number, other)
+          if (sold) warehouse.advance(sold, 'cancelled')
+        }
+        // The buyer of the replacement has not ordered that, too.
+        replacement.purchase.buyer = order().purchase.buyer
+        return { kind, one, other }
+      }),
+    )
+    await collect()
+    for (const { one } of cases) supplier.sends(one)
+    await collect()
+    expect(cases.map(({ one, other }) => [one.status, supplier.boughtFor(other).length])).toEqual(
+      cases.map(({ kind }) => (kind === 'replaced' ? ['DELIVERING', 1] : ['PAYED', 0])),
+    )
+  },
+)
+
+scene(
+  'what was bought at once for two orders of a buyer is neither cancelled nor refunded for one of them',
+  async ({ shop, colleague, collect, told, world: { time } }) => {
+    const cases = markets.flatMap((market) =>
+      (['the first', 'the second', 'the only one, with more pieces'] as const).map((which) => {
+        const { product, order } = shop(market)
+        const wanted = product()
+        const first = order(wanted)
+        const second = which === 'the only one, with more pieces' ? first : order(wanted)
+        Object.assign(second, { option: first.option }).purchase.buyer = first.purchase.buyer
+        const bought = colleague.buysByHand(first, first.purchase.orderNo, second)
+        return { cancelled: which === 'the second' ? second : first, orders: [first, second], bought }
+      }),
+    )
+    for (const order of cases.flatMap(({ orders }) => orders)) order.placedAt = time.now()
+    await collect()
+    for (const { cancelled } of cases) claim(cancelled, 'CANCEL', time.now())
+    await collect()
+    expect(
+      cases.map(({ cancelled, bought }) => [cancelled.claim, bought.map(({ status }) => status)]),
+    ).toEqual(cases.map(() => ['CANCEL_REQUEST', ['paid']]))
+    const asks = (await told()).filter((text) => /발주 연결 확인 필요|취소되지 않은 상품 포함/.test(text))
+    expect(asks).toHaveLength(cases.length)
+  },
+)
+
+scene(
+  'for whom something was bought is still known after a restart, when the buyer has cancelled the order in its memo',
+  async ({ shop, colleague, collect, restart, buyer, supplier }) => {
+    const pairs = markets.flatMap((market) =>
+      [true, false].map((isTogether) => {
+        const { product, order } = shop(market)
+        const wanted = product()
+        const [first, second] = [order(wanted), order(wanted)]
+        second.option = first.option
+        second.purchase.buyer = first.purchase.buyer
+        const [bought] = colleague.buysByHand(first, first.purchase.orderNo, ...(isTogether ? [second] : []))
+        return { isTogether, first, second, bought }
+      }),
+    )
+    await collect()
+    await restart()
+    for (const { first } of pairs) buyer.cancels(first)
+    await collect()
+    const ends = pairs.map(({ second, bought }) => [bought?.status, supplier.boughtFor(second).length])
+    expect(ends).toEqual(pairs.map(({ isTogether }) => (isTogether ? ['paid', 0] : ['cancelled', 1])))
+  },
+)
