@@ -208,7 +208,10 @@ export class CenterPage {
     return read
   }
 
-  /** Call it before products are changed: the center may answer well to the choice of a store without carrying it out. */
+  /**
+   * Call it before products are changed, and before questions are read or answered: the center may answer well to the
+   * choice of a store without carrying it out.
+   */
   async assertChosen() {
     const { merchantNos, store, choice, shared, worksFor } = this.deps
     const { accountId = '' } = store
