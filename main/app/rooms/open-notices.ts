@@ -161,7 +161,10 @@ export function openNotices(
     file: file('inquiry-notifications.json'),
     settings: settings.getSettings,
     notice: (batch) => notices.emit(batch),
-    kakao: (events) => kakaoEvents.emit(events),
+    kakao(events) {
+      // Here somebody has just looked. The computer that does the automatic work tells the phone.
+      if (life.lease.standing() !== 'other') kakaoEvents.emit(events)
+    },
   })
   ends.add(
     inquiries.collector.onCollected(({ previous, current }) => {
