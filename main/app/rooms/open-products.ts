@@ -32,7 +32,7 @@ interface ProductsOptions {
 
 /** The products of the seller's stores: which there are, and which go. */
 export function openProducts(
-  { clock, file, productOperations, emit, notices }: AppContext,
+  { clock, governor, file, productOperations, emit, notices }: AppContext,
   life: Life,
   { stores: { list, marketplaceOf, isLoggedIn }, orders, markets, catalog, productNumbers }: ProductsOptions,
 ) {
@@ -106,7 +106,8 @@ export function openProducts(
     every: 30 * MINUTE,
     first: delayIn(STARTUP_DELAY.catalog),
     where: 'owner',
-    run: upkeep.tick,
+    // A center needs minutes to list all products. Orders don't wait for that, and neither does a product that is sold out.
+    run: () => governor.withPriority('maintenance', upkeep.tick),
     failed: (error) =>
       logRecurring(error, {
         area: 'app',
