@@ -217,6 +217,14 @@ test.each([
   await expect.poll(() => screen.calls('orders.refreshStoreOrders')).toEqual([['store-1']])
 })
 
+test('while a marketplace takes its time the button says that something happens', async () => {
+  const approveCancel = () => new Promise<never>(() => {})
+  const screen = await stage.open({ handlers: { actions: { approveCancel } } })
+  await pressStep(screen, '박흥부', '취소요청 처리')
+  await screen.press('취소 승인')
+  await screen.sees('처리 중…')
+})
+
 test('who is asked to cancel what has left already reads what comes of it', async () => {
   const backend = someBackend()
   const asked = backend.orders.orders.find(({ receiverName }) => receiverName === '박흥부')

@@ -57,8 +57,14 @@ export interface WorkDialog {
   ) => Promise<void>
 }
 
+interface Pressed {
+  control: HTMLButtonElement
+  label: string
+}
+
 const CANCEL = '취소'
 const CLOSE = '닫기'
+const BUSY = '처리 중…'
 
 let dialogs = 0
 
@@ -86,6 +92,8 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
 
   let settledAt = performance.now() + (options.settleMs ?? 0)
   let busy = false
+  /** The main button that was pressed last, and its label then. */
+  let pressed: Pressed | undefined
   const lock = (locked: boolean) => {
     busy = locked
     dismiss.disabled = body.disabled = footer.disabled = locked
@@ -149,7 +157,9 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
     leave: leaveButton,
     submit(label, action, danger = false) {
       const made = button(label, () => {
-        if (performance.now() >= settledAt) void action()
+        if (performance.now() < settledAt) return
+        pressed = { control: made, label: made.textContent }
+        void action()
       })
       made.className = danger ? 'main danger' : 'main filled'
       // Beside 취소 승인 the other word would seem to mean the same.
@@ -166,6 +176,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
       if (busy) return
       const focused = document.activeElement
       lock(true)
+      const giveBackLabel = sayBusy(pressed)
       addEventListener('beforeunload', stay)
       let leaves = true
       try {
@@ -179,10 +190,23 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
       } finally {
         removeEventListener('beforeunload', stay)
         lock(false)
+        giveBackLabel()
         if (leaves && !keepOpen) close()
         else if (focused instanceof HTMLElement && dialog.contains(focused)) focused.focus()
       }
     },
+  }
+}
+
+/** Some dialogs have said more exactly already what they do. */
+function sayBusy(pressed: Pressed | undefined) {
+  if (pressed === undefined || pressed.control.textContent !== pressed.label) return () => {}
+  const { control, label } = pressed
+  control.style.minWidth = `${control.offsetWidth}px`
+  control.textContent = BUSY
+  return () => {
+    control.textContent = label
+    control.style.minWidth = ''
   }
 }
 
