@@ -86,6 +86,27 @@ test('no two buttons sound alike', async () => {
   expect(names.filter((name, place) => names.indexOf(name) !== place)).toEqual([])
 })
 
+test('who reads notices with the keyboard keeps the place', async () => {
+  const backend = someBackend()
+  backend.inbox = someInbox()
+  const [first] = backend.inbox.notifications.filter(({ read }) => !read)
+  if (first === undefined) throw new Error('Nothing to read')
+  let done = () => {}
+  const read = () => new Promise<void>((resolve) => (done = resolve))
+  const screen = await stage.open({ backend, handlers: { notifications: { read } } })
+  await screen.press('알림')
+  const button = `[aria-label="읽음 — ${first.title}"]`
+  await screen.page.focus(button)
+  await screen.page.keyboard.press('Enter')
+  first.read = true
+  await screen.tell('notifications', 'onUpdated', backend.inbox)
+  await screen.holds(`document.querySelector('${button}') === null`)
+  done()
+  await screen.holds(`document.activeElement === ${cardOf(first.title)}`)
+  await screen.page.keyboard.press('Escape')
+  expect(await screen.focused()).toContain('button 알림')
+})
+
 test('each to-do offers what can be done about it', async () => {
   const backend = someBackend()
   backend.inbox = someInbox()

@@ -53,7 +53,11 @@ export function notificationCentre(home: Home): HomePart {
   const showParts = keyedList<DrawerPart>(list, {
     key: ({ key }) => key,
     signature: ({ shows }) => JSON.stringify(shows),
-    draw: (part) => part.draw(),
+    draw(part) {
+      const card = tag(part.draw(), `card ${part.key}`)
+      card.tabIndex = -1
+      return card
+    },
   })
   const actions = new DrawerActions({ isCurrent, say: (message) => (problem.textContent = message), draw })
   const refresh = button('새로고침', () => actions.run('refresh', () => kovela.notifications.refresh()))
@@ -110,9 +114,17 @@ export function notificationCentre(home: Home): HomePart {
 
   function drawList() {
     const place = focusedTag(list) ?? lostFocus
+    const card = place === undefined ? -1 : [...list.children].findIndex((one) => findTagged(one, place))
     showParts([...taskParts(), ...noticeParts()])
     lostFocus = place !== undefined && document.activeElement === document.body ? place : undefined
-    if (lostFocus !== undefined) findTagged(list, lostFocus)?.focus({ preventScroll: true })
+    if (lostFocus === undefined) return
+    const control = findTagged(list, lostFocus)
+    control?.focus({ preventScroll: true })
+    if (control !== undefined) return
+    // What was done has no button any more. No other takes its place: the key may be pressed once more.
+    lostFocus = undefined
+    const left = list.children[Math.min(card, list.children.length - 1)]
+    if (left instanceof HTMLElement) left.focus({ preventScroll: true })
   }
 
   function taskParts(): DrawerPart[] {
