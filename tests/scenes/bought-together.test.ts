@@ -116,3 +116,32 @@ scene(
     expect(ends).toEqual(pairs.map(({ isTogether }) => (isTogether ? ['paid', 0] : ['cancelled', 1])))
   },
 )
+
+scene(
+  'a purchase that names two orders of a buyer and has the goods of one is registered for neither by itself',
+  async ({ shop, colleague, collect, buys, told, world: { warehouse } }) => {
+    const cases = markets.flatMap((market) =>
+      [true, false].map((isWhole) => {
+        const { product, order } = shop(market)
+        const wanted = product()
+        const [first, second] = [order(wanted), order(wanted)]
+        Object.assign(second, { option: first.option, quantity: first.quantity })
+        second.purchase.buyer = first.purchase.buyer
+        const memo = `${first.purchase.orderNo} ${second.purchase.orderNo}`
+        const bought = colleague.buysByHand(first, memo, ...(isWhole ? [second] : []))
+        return { isWhole, orders: [first, second], bought }
+      }),
+    )
+    await collect()
+    // Who wants to buy what is missing hears of the purchase, which must not count as this order's then.
+    for (const { isWhole, orders } of cases) {
+      if (!isWhole && orders[1]) await expect(buys(orders[1])).rejects.toThrow('OC_ALREADY_PLACED')
+    }
+    for (const purchase of cases.flatMap(({ bought }) => bought)) warehouse.advance(purchase, 'shipped')
+    await collect()
+    const statuses = cases.map(({ orders }) => orders.map(({ status }) => status))
+    expect(statuses).toEqual(cases.map(({ isWhole }) => Array(2).fill(isWhole ? 'DELIVERING' : 'PAYED')))
+    const asks = (await told()).filter((text) => text.includes('오너클랜 송장 확인 필요'))
+    expect(asks).toHaveLength(2 * markets.length)
+  },
+)
