@@ -23,8 +23,7 @@ const run = (title, command, ...args) =>
     })
   })
 
-const types = (part) =>
-  run(`types: ${part}`, bin('tsc'), '--project', `tsconfig.${part}.json`, '--composite', 'false')
+const types = (part) => run(`types: ${part}`, bin('tsc'), '--project', `tsconfig.${part}.json`)
 
 const checks = await Promise.all([
   run('format', bin('biome'), 'format', '.'),
