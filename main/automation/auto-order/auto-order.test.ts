@@ -187,6 +187,19 @@ test('without money at the supplier the other orders wait too, and go on when th
   expect([bought, supplier.short]).toEqual([['1', '2', '3'], []])
 })
 
+test('an order that somebody confirms elsewhere while there is no money is told of, too', async () => {
+  const { work, autoOrder, supplier } = shop()
+  const line = work.order('1')
+  supplier.buy = () => refuse('OC_INSUFFICIENT_BALANCE')
+  await autoOrder.run()
+  line.placingOrderAt = work.clock.now()
+  await work.hours(28, autoOrder.run)
+  expect(work.notices.map(({ title }) => title)).toEqual([
+    '오너클랜 충전금 부족으로 자동 발주를 멈췄습니다',
+    '자동 발주하지 못한 주문 1건 · 직접 확인 필요',
+  ])
+})
+
 test('what the seller buys by hand stays with the seller', async () => {
   const { work, autoOrder, bought, stateOf } = shop()
   work.order('1')
