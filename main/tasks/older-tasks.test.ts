@@ -17,6 +17,19 @@ test('only the newest of several waiting notices is carried out', async () => {
   ])
 })
 
+test('a new price brings back what a notice that it replaces has restocked, and nothing else', async () => {
+  const { registry, snapshots } = openTasks({ products: [{ storeId: 'a' }] })
+  await registry.dispatchMany([
+    price('back', START - 9, 100, { type: 'product.restocked' }),
+    price('new', START - 5, 300),
+  ])
+  await registry.dispatchMany([price('newer', START - 3, 400)])
+  expect(snapshots.map(({ price, keepsHidden }) => [price, keepsHidden])).toEqual([
+    [300, undefined],
+    [400, true],
+  ])
+})
+
 test('a notice about options brings the price that an older one could not', async () => {
   const { registry, book, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
   const options = [{ key: 'A', price: 300, quantity: 1, optionAttributes: [{ name: '색상', value: '파랑' }] }]

@@ -2,7 +2,7 @@ import { hasManual, needsAttention, NOT_IN_CENTER } from '../../shared/notices/a
 import type { LocalTask, TaskStoreResult } from '../../shared/tasks/task-record'
 import { hasSnapshot } from './notice-payload'
 import { SAME_AS_OC_RESULT } from './product-sync'
-import { NO_ITEM_RESULT, SUSPENDED_FOLLOW_UP } from './store-steps'
+import { NO_ITEM_RESULT, OWN_STOCK_RESULT, SUSPENDED_FOLLOW_UP } from './store-steps'
 import { dropSnapshot } from './task-file'
 import { isOpen, isPendingIn, isSyncNotice, itemKeyOf, setStoreResult, storeResult } from './task-types'
 
@@ -67,7 +67,9 @@ const isSettled = (entry: TaskStoreResult | undefined): boolean =>
  * there, counts as much as a change.
  */
 const isLookedAt = (entry: TaskStoreResult | undefined): boolean =>
-  entry !== undefined && entry.state !== 'pending' && entry.result !== NO_ITEM_RESULT
+  entry !== undefined &&
+  entry.state !== 'pending' &&
+  ![NO_ITEM_RESULT, OWN_STOCK_RESULT].includes(entry.result ?? '')
 
 /** When the last of these was made that has not found the product in the store. Later the product came there. */
 export const lastMissing = (storeId: string, about: readonly LocalTask[]): number =>
@@ -87,6 +89,13 @@ export const isOvertaken = (task: LocalTask, storeId: string, about: readonly Lo
     const isWaiting = isOpen(other) && isPendingIn(other, storeId)
     return isLookedAt(storeResult(other, storeId)) || (isWaiting && tellsAll(other))
   })
+
+/** Whether the notice tells that the supplier has something again, or has taken the place of one that did. */
+export const isRestock = (task: LocalTask, storeId: string, about: readonly LocalTask[]): boolean => {
+  const others = about.filter((other) => other !== task)
+  const replaced = others.filter((other) => isSuperseded(other) && !isOvertaken(other, storeId, others))
+  return [task, ...replaced].some(({ notification }) => notification.type.endsWith('.restocked'))
+}
 
 /**
  * Call it before this to-do is forgotten. Otherwise an older one that has failed would undo it when that is tried again

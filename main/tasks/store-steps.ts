@@ -15,7 +15,7 @@ import {
 } from '../market/products/product-edits'
 import { untilSaved } from '../market/products/refused-sync'
 import type { TaskRun } from './handler'
-import { type NoticeItem, noticeItem, type ProductPayload } from './notice-payload'
+import { isOver, type NoticeItem, noticeItem, type ProductPayload } from './notice-payload'
 import type { TaskCenter } from './task-center'
 
 /* What both handlers do in a store, and the deletion that a person asks for. */
@@ -23,6 +23,8 @@ import type { TaskCenter } from './task-center'
 export const LOGIN_WAIT_RESULT = '스토어 로그인 후 다시 확인합니다'
 /** The notice says nothing of how the product is now. */
 export const NO_ITEM_RESULT = '상품 정보가 없는 알림이라 건너뜁니다'
+/** It says nothing about older to-dos either. */
+export const OWN_STOCK_RESULT = '따로 가진 재고를 판매하는 상품이라 그대로 둡니다'
 export const SUSPENDED_FOLLOW_UP = '센터에서 상품 정보를 고친 뒤 판매를 다시 시작하세요'
 
 const STATUSES = [
@@ -58,6 +60,10 @@ export async function prepareStore(
   if (notification.storeId && market !== undefined && market !== run.market) {
     return answer('manual', '알림과 스토어의 마켓이 달라 처리하지 않았습니다')
   }
+  // A notice for one store comes from the look that ends such a sale once.
+  const isOwnStock =
+    !notification.storeId && isOver(item) && run.center.offSale.isLeft(run.store.storeId, itemKey)
+  if (isOwnStock) return answer('skipped', OWN_STOCK_RESULT)
   const early = settled(item)
   if (early !== undefined) return { answer: early }
   if (!STATUSES.includes(item.status)) throw new Error('오너클랜 상품 상태를 확인할 수 없습니다')

@@ -207,7 +207,7 @@ export function openTasks({
     markets: { naver: market, toss: market, st11: market },
     catalog,
     storeMarkets: (storeId) => stores[storeId] ?? 'naver',
-    offSale: { note() {}, forget() {} },
+    offSale: { note() {}, has: () => false, isLeft: () => false, forget() {} },
     isDeletingProducts: (storeId) => state.busy.has(storeId),
     async deleteProductTargets(storeId, targets, { automatic, lookAgain, keep }) {
       await lookAgain?.()

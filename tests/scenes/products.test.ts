@@ -117,7 +117,9 @@ scene('what a colleague puts on sale again goes off sale, at once with an order 
   for (const { saves } of goods) for (const save of saves) save()
   await restart()
   for (const { gone, order } of goods) order(gone)
-  await pass(5 * HOUR)
+  await pass(HOUR)
+  for (const { gone } of goods) supplier.givesUp(gone)
+  await pass(4 * HOUR)
   for (const { market, states } of goods) expect(states(), market).toEqual([true, true])
 })
 

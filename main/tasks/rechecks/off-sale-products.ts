@@ -39,6 +39,12 @@ export class OffSaleProducts {
     if (!this.#left.has(storeId, itemKey)) this.#watched.add(storeId, itemKey)
   }
 
+  /** We have taken it off sale, as far as this computer knows. */
+  readonly has = (storeId: string, itemKey: string): boolean => this.#watched.has(storeId, itemKey)
+
+  /** The seller sells it although the supplier has none, perhaps from the own shelf. */
+  readonly isLeft = (storeId: string, itemKey: string): boolean => this.#left.has(storeId, itemKey)
+
   /** It may be on sale. */
   readonly forget = (storeId: string, itemKey: string) => {
     this.#left.delete(storeId, itemKey)

@@ -71,7 +71,7 @@ export class ProductSync {
     if (sync.blocked !== undefined) return { ...sync, body: undefined }
 
     let draft = this.#draft(sync)
-    if (!draft.sync.changed && !isStockedButHidden(detail)) return resultOf(draft)
+    if (!draft.sync.changed && !this.#isToShow(detail)) return resultOf(draft)
     if (structure !== undefined) return this.#convert(draft, structure)
     if (draft.sync.changed) {
       try {
@@ -85,7 +85,7 @@ export class ProductSync {
     if (draft.sync.added > 0 && isInspected(saved)) return { ...resultOf(draft), inspecting: true }
     if (!this.#isDone(saved, draft)) throw new ChangeUnseenError('토스 상품 변경 반영을 확인하지 못했습니다')
     const result = resultOf(draft)
-    const hidden = detail.items.filter(isHiddenStock).length
+    const hidden = this.#isToShow(detail) ? detail.items.filter(isHiddenStock).length : 0
     // It is on sale again, even if nothing else has changed.
     return hidden === 0 ? result : { ...result, changed: true, restocked: Math.max(result.restocked, hidden) }
   }
@@ -112,7 +112,8 @@ export class ProductSync {
     const { detail, oc } = this.deps
     const deliveryFee = (oc.shippingFee ?? 0) + sync.transferFee
     const delivery = { deliveryFee, deliveryFeeType: deliveryFee > 0 ? 'PAID' : 'FREE' }
-    const body = stockBody(detail, sync)
+    const areHidden = oc.keepsHidden && detail.items.every(({ isHide }) => isHide === true)
+    const body = stockBody(detail, { ...sync, areHidden })
     const changed = sync.changed || !hasDelivery(detail, delivery)
     return {
       sync: { ...sync, changed },
@@ -150,9 +151,13 @@ export class ProductSync {
     return getProduct(this.deps.page, this.deps.id)
   }
 
+  #isToShow(detail: TossProductDetail): boolean {
+    return this.deps.oc.keepsHidden !== true && isStockedButHidden(detail)
+  }
+
   /** What is in stock again must not stay hidden. Returns the product as it is then. */
   async #backOnSale(saved: TossProductDetail): Promise<TossProductDetail> {
-    if (!isStockedButHidden(saved)) return saved
+    if (!this.#isToShow(saved)) return saved
     // Toss takes no changes of it now. The to-do comes again.
     if (isInspected(saved)) throw new TossInspectionPendingError()
     const { clock, page, id } = this.deps

@@ -6,10 +6,15 @@ interface Change {
   /** The product's own items, in their order; empty when new ones take their place. */
   items: readonly TossDetailItem[]
   newItems?: readonly TossCreateItem[]
+  /** The new ones are. */
+  areHidden?: boolean
 }
 
 /** A whole product with other stocks, prices or items. */
-export function stockBody(detail: TossProductDetail, { items, newItems = [] }: Change): TossUpdateBody {
+export function stockBody(
+  detail: TossProductDetail,
+  { items, newItems = [], areHidden = false }: Change,
+): TossUpdateBody {
   const body = productUpdateBody(detail)
   const own = body.items.flatMap((item, index) => {
     const changed = items[index]
@@ -17,5 +22,5 @@ export function stockBody(detail: TossProductDetail, { items, newItems = [] }: C
     const { quantity, isSoldOut, originPrice, regularSalePrice } = changed
     return [{ ...item, quantity, isSoldOut, originPrice, regularSalePrice }]
   })
-  return { ...body, items: [...own, ...newItems.map((item) => ({ ...item, isHide: false }))] }
+  return { ...body, items: [...own, ...newItems.map((item) => ({ ...item, isHide: areHidden }))] }
 }

@@ -27,24 +27,30 @@ export function planCenterWork(plan: Plan, world: World, seller: Seller) {
 }
 
 /** The seller stops the sale of the product, or deletes it. */
-function end(
-  { smartstore, toss, st11, time, ended, history }: World,
-  shop: Shop,
-  { productNo, code }: Listing,
+function end(world: World, shop: Shop, listing: Listing) {
+  const { toss, time, ended, history } = world
+  const { productNo, code } = listing
+  const product = shop.market === 'toss' && toss.products.find(shop.accountId, productNo, time.now())
+  if (product) product.deletedAt = time.now()
+  else stopSale(world, shop, listing)
+  ended.add(`${shop.storeId} ${productNo}`)
+  history.add(`seller: ends ${productNo} ${code} in the center of ${shop.title}`)
+}
+
+export function stopSale(
+  { smartstore, toss, st11, time }: World,
+  { market, accountId }: Shop,
+  { productNo }: Listing,
 ) {
-  const { market, accountId, title } = shop
   if (market === 'smartstore') {
     const product = smartstore.products.byChannelNo(accountId, productNo)
     if (product) product.form.product.statusType = 'SUSPENSION'
   } else if (market === 'toss') {
-    const product = toss.products.find(accountId, productNo, time.now())
-    if (product) product.deletedAt = time.now()
+    for (const item of toss.products.find(accountId, productNo, time.now())?.items ?? []) item.isHide = true
   } else {
     const product = st11.products.get(accountId)?.find(({ prdNo }) => String(prdNo) === productNo)
     if (product) product.selStatCd = '105'
   }
-  ended.add(`${shop.storeId} ${productNo}`)
-  history.add(`seller: ends ${productNo} ${code} in the center of ${title}`)
 }
 
 /** For a day the center fails at every change of this product, and at no other. Meanwhile the supplier sells out of it. */

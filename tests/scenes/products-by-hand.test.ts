@@ -1,0 +1,32 @@
+import { expect } from 'vitest'
+import { HOUR, MINUTE } from '../../shared/base/time'
+import { marketAreas as markets } from '../../shared/market/marketplace'
+import { scene } from './scene'
+
+scene(
+  'a sale that the seller has stopped does not go on with a new price, one that we have stopped does',
+  async ({ shop, seller, supplier, pass }) => {
+    await seller.actions.registerByOwnerclanCodes(shop('st11').storeId, ['WN00010', 'WN00011'])
+    await pass(20 * MINUTE)
+    const goods = markets.map((market) => {
+      const { product, order, look, stopSale } = shop(market)
+      const [stopped, soldOut] = [product(), product()]
+      order(soldOut)
+      stopSale(stopped)
+      return { market, look, stopped, soldOut }
+    })
+    await pass(HOUR)
+    for (const { soldOut } of goods) supplier.sellsOut(soldOut, 2 * HOUR)
+    await pass(HOUR)
+    for (const { market, look, soldOut } of goods) expect(look(soldOut)?.state, market).not.toBe('on sale')
+    await pass(HOUR)
+    for (const { stopped, soldOut } of goods) {
+      for (const one of [stopped, soldOut]) supplier.changesPrice(one, 1.2)
+    }
+    await pass(HOUR)
+    for (const { market, look, stopped, soldOut } of goods) {
+      expect(look(stopped)?.state, market).toBe('other')
+      expect(look(soldOut)?.state, market).toBe('on sale')
+    }
+  },
+)
