@@ -135,21 +135,20 @@ async function run(
   } catch (error) {
     const meaning = meaningOf(action, error, reached)
     if (meaning === 'thrown') throw error
-    if (isExplained(error)) logAnswer(action, store.storeId, false)
-    else {
-      const entry = { level: 'warn', code: 'REQUEST_INTERRUPTED', message: `${name} 결과 확인 중단` } as const
-      log(action, store.storeId, { ...entry, cls: classifyError(error) })
-    }
+    logFailure(action, store.storeId, error)
     if (meaning === 'later') {
       const failed = forLater(productOrderNos, laterReason(action, error))
       // What the check has said may have been about another store.
       return reached.sending ? { failed } : { failed, changed: [] }
     }
-    if (action !== 'confirm') {
-      return { failed: refused, unanswered: !(error instanceof CenterRequestError && error.status) }
+    if (action === 'confirm') {
+      const reason = unfinished(action)
+      return {
+        failed: productOrderNos.map((productOrderNo) => ({ productOrderNo, reason })),
+        unanswered: true,
+      }
     }
-    const reason = unfinished(action)
-    return { failed: productOrderNos.map((productOrderNo) => ({ productOrderNo, reason })), unanswered: true }
+    return { failed: refused, unanswered: !(error instanceof CenterRequestError && error.status) }
   }
 }
 
@@ -196,6 +195,13 @@ function logAnswer(action: MarketOrderAction, storeId: string, isContent: boolea
     ? ({ level: 'info', code: 'SUCCESS', message: `${request} 완료` } as const)
     : ({ level: 'warn', code: `${action.toUpperCase()}_FAILED`, message: `${request} 실패` } as const)
   log(action, storeId, entry)
+}
+
+function logFailure(action: MarketOrderAction, storeId: string, error: unknown) {
+  if (isExplained(error)) return logAnswer(action, storeId, false)
+  const message = `${marketActions[action].name} 결과 확인 중단`
+  const entry = { level: 'warn', code: 'REQUEST_INTERRUPTED', message, cls: classifyError(error) } as const
+  return log(action, storeId, entry)
 }
 
 function log(

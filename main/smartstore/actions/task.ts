@@ -14,7 +14,7 @@ export interface TaskProgress {
 
 /** What has become of the lines that were not refused before. */
 export interface TaskResult extends SendingResult {
-  /** The center sounded so, which decides nothing. */
+  /** The center sounded so. That is for the log, and decides nothing. */
   isContent: boolean
 }
 
@@ -79,7 +79,7 @@ export function uncheckedLine(productOrderNo: string, action: string, error: Err
 
 /**
  * Sends those that the center has found good, as the other marketplaces get theirs. `request` returns whether the center
- * sounded content. Rejects when nobody has looked at them, or the answer was lost.
+ * sounded content. Rejects when they were neither taken nor refused.
  */
 export async function sendChecked<Row extends { productOrderNo: string }>(
   action: string,
@@ -98,6 +98,7 @@ export async function sendChecked<Row extends { productOrderNo: string }>(
     }
   })
   if (failure === undefined) return { isContent, failed }
+  // The answer was lost, or nobody has looked at the request.
   if (refused === undefined) throw failure
   const told = refused.map((line) => ({ ...line, reason: `${action} 요청 실패(${line.reason})` }))
   return { isContent, failed, refused: told }
