@@ -129,6 +129,8 @@ export class ProductJudge {
       .of(shop.accountId)
       .filter(({ paidAt = Infinity, status }) => paidAt < time.now() - HOUR && status !== 'CANCELED')
     const sold = new Set(orders.map(({ goods }) => goods.productNo))
+    // Two computers may register the same at once. Of each two one goes.
+    const standing = new Set([...now.values()].map(({ code, state }) => state !== 'other' && code))
     for (const { productNo, code, item } of gone) {
       if (this.world.ended.has(`${shop.storeId} ${productNo}`)) continue
       this.world.history.add(`${shop.title} lost its product ${productNo} ${code}`)
@@ -136,7 +138,7 @@ export class ProductJudge {
       const { status, since = 0 } = this.#states.get(item?.key ?? '') ?? {}
       const isThere = status === 'available' && since < time.now() - HOUR
       if (sold.has(productNo)) this.#mistakes.push(fault(shop, `deleted ${code}, which has sold`, 0, words))
-      else if (isThere && !this.exchanges(shop)) {
+      else if (isThere && !standing.has(code) && !this.exchanges(shop)) {
         this.#mistakes.push(fault(shop, `deleted ${code}, which the supplier has`, 0, words))
       }
     }
