@@ -28,7 +28,7 @@ export class OtherExchanges {
     if (!on && !forNow && isRotationHour(this.deps.clock.now())) this.#isFromOther = true
   }
 
-  readonly noteCompared = ({ storeId, isFirst, added, removed }: ComparedCatalog) => {
+  readonly noteCompared = ({ storeId, isFirst, added, removed }: Omit<ComparedCatalog, 'doubled'>) => {
     if (this.#changes.has(storeId)) return
     const isFromOther = this.#isFromOther
     // Where that is not seen, as many may have gone as an exchange has.

@@ -109,6 +109,21 @@ test('a check adds and removes products, but keeps those that the marketplace ca
   expect(catalog.lookup('shop', 'WAAAA01')).toEqual([row('1', '이름')])
 })
 
+test('a copy of a product is told and keeps its price, one that has taken its place is compared', async () => {
+  const { catalog, lists } = setup()
+  lists(scanned('1'), scanned('2'))
+  await catalog.build('shop')
+  const [added, compared] = [vi.fn(), vi.fn()]
+  catalog.onAdded(added)
+  catalog.onCompared(({ doubled }) => compared(doubled))
+  const copyOf = (code: string, id: string) => ({ ...scanned(id, code), name: `${id}개 세트` })
+  lists(scanned('1'), copyOf('QV_WAAAA01', '3'), copyOf('QV_WAAAA02', '4'))
+  await catalog.reconcile('shop')
+  await catalog.reconcile('shop')
+  expect(compared.mock.calls).toEqual([[['3개 세트']], [[]]])
+  expect(added.mock.calls).toEqual([[{ storeId: 'shop', itemKey: 'WAAAA02' }]])
+})
+
 test('a list that suddenly lacks many products is believed only when the marketplace lacks them, too', async () => {
   const { catalog, lists, productsByNumber } = setup()
   const all = Array.from({ length: 90 }, (_, index) => scanned(`${index + 10}`, `QV_WAAAA${index + 10}`))

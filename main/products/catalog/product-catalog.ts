@@ -55,6 +55,8 @@ export interface ComparedCatalog {
   added: number
   /** Undefined where nobody can tell. */
   removed: number | undefined
+  /** The names of products that have come from elsewhere, although the store has another one with the same code. */
+  doubled: readonly string[]
 }
 
 interface ProductCatalogDeps {
@@ -221,14 +223,19 @@ export class ProductCatalog implements RegisteredProducts {
       const isFirst = this.#load(storeId) === undefined
       const change = take({ items, ids, additive, unlisted }, itemKeys)
       this.#forgetInterrupted(storeId)
+      const doubled: string[] = []
       // Before the catalog is saved: if the application ends now, the next check finds them again.
       for (const itemKey of itemKeys) {
-        this.#added.emit({ storeId, itemKey })
+        const rows = items.get(itemKey) ?? []
+        const others = rows.filter(({ id }) => !reading.known?.has(id))
+        if (rows.length > 1) doubled.push(others[0]?.name ?? sellerCode(itemKey))
+        // A person may have copied one that we know, to sell it in another way. The supplier's next notice finds both.
+        if (others.length === rows.length) this.#added.emit({ storeId, itemKey })
         await this.#pause()
       }
       await this.#save(storeId)
       const { added, removed } = change
-      this.#compared.emit({ storeId, isFirst, added, removed: additive ? undefined : removed })
+      this.#compared.emit({ storeId, isFirst, added, removed: additive ? undefined : removed, doubled })
       return change
     } finally {
       if (this.#interrupted.get(storeId) === undefined) this.#journals.delete(storeId)
