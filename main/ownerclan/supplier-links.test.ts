@@ -92,7 +92,7 @@ const purchase = (key: string): OwnerclanOrder => ({
 })
 
 test('purchases are linked one by one, and a note that somebody else wrote stays', async () => {
-  const purchases = [purchase('A'), purchase('B'), purchase('C')]
+  const purchases = [{ ...purchase('A'), note: '네이버' }, purchase('B'), purchase('C')]
   const { links, updateOrderNotes, refresh } = shop([line('1', '11')], purchases)
   updateOrderNotes.mockImplementationOnce(async (_token, _key, { note }) => {
     Object.assign(purchases[0] ?? {}, { note })
@@ -108,7 +108,7 @@ test('purchases are linked one by one, and a note that somebody else wrote stays
     ['B', '연결 조건이 바뀌'],
     ['C', '연결 요청 후 메'],
   ])
-  expect(purchases.map(({ note }) => note)).toEqual(['1', '남의 메모', undefined])
+  expect(purchases.map(({ note }) => note)).toEqual(['네이버 1', '남의 메모', undefined])
   expect(records('links.json')).toMatchObject([{ orderNo: '1', purchaseIds: ['A'] }])
   expect(refresh).toHaveBeenCalledOnce()
   await expect(links.link('s', '1', ['C', 'A'])).rejects.toMatchObject({

@@ -172,13 +172,15 @@ export class SupplierLinks implements SupplierMarks {
       const now = clock.now()
       // A day ahead: this computer's clock may be behind.
       const { orders, truncated } = await client.findOrders(token, now - 14 * DAY, now + DAY)
-      const index = new PurchaseIndex(orders)
-      const candidates = new Set(
+      const index = new PurchaseIndex(orders, getLines())
+      const found = new Set(
         lines
           .flatMap((line) => recipientCandidates({ ...line, receiverName, receiverTelNo1 }, index))
           .map(({ purchaseId }) => purchaseId),
       )
-      return { orders, truncated, candidates }
+      const notes = new Map(orders.map((purchase) => [purchaseIdOf(purchase) ?? '', purchase.note ?? '']))
+      const candidates = new Map([...found].map((id) => [id, notes.get(id)]))
+      return { notes, truncated, candidates }
     }
     const { truncated, candidates } = await read()
     if (truncated) throw refused('OC_REVIEW', '오너클랜 조회가 불완전하여 연결할 수 없습니다.')
@@ -192,13 +194,14 @@ export class SupplierLinks implements SupplierMarks {
     for (const purchaseId of purchaseIds) {
       try {
         const before = await read()
-        if (before.truncated || !before.candidates.has(purchaseId)) throw new Error(CHANGED)
-        await client.updateOrderNotes(token, purchaseId, { note: orderNo })
-        const { orders } = await read()
-        const isNoted = orders.some(
-          (purchase) => purchaseIdOf(purchase) === purchaseId && purchase.note === orderNo,
-        )
-        if (!isNoted) throw new Error(NOT_SEEN)
+        const old = before.candidates.get(purchaseId)
+        if (before.truncated || old === undefined || old !== candidates.get(purchaseId))
+          throw new Error(CHANGED)
+        // What the seller has noted there stays.
+        const note = `${old} ${orderNo}`.trim()
+        await client.updateOrderNotes(token, purchaseId, { note })
+        const { notes } = await read()
+        if (notes.get(purchaseId) !== note) throw new Error(NOT_SEEN)
         this.#remember(storeId, orderNo, purchaseId)
         result.linked.push(purchaseId)
       } catch (error) {

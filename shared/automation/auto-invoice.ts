@@ -51,7 +51,9 @@ function refusalOf(line: OrderLine, appJournalPlaced: boolean): Refusal | undefi
   const method = ownerclan?.method
   const isNamed = method === 'sellerNote' || method === 'note' || (method === undefined && appJournalPlaced)
   const isSure = ownerclan?.state === 'ordered' && isNamed
-  const hasLeft = Boolean(ownerclan?.trackingNumber)
+  // Something else may have been bought in place of the line's item.
+  const parcels = [ownerclan, ...(ownerclan?.candidates ?? [])]
+  const hasLeft = parcels.some((parcel) => parcel?.trackingNumber)
   if (!isSure && !hasLeft) return refused('OC 발주 매칭 확인 필요')
   if (line.section === 'claim' || isClaimed(line)) {
     return refused('클레임 주문', awaitsRest(line) && hasLeft ? { kind: 'guessed' } : undefined)

@@ -120,8 +120,13 @@ describe('a line and the purchases of its account', () => {
       },
     ],
     [
+      'that has a memo of its own',
+      [purchase('A', { item: 'W999999', note: '네이버', sellerNote: '01000001111' })],
+      { state: 'review', method: 'recipient' },
+    ],
+    [
       'that belongs to another order',
-      [purchase('A', { item: 'W999999', note: '다른 주문' })],
+      [purchase('A', { item: 'W999999', note: '쿠팡 2025060112349999' })],
       { state: 'not-ordered' },
     ],
     [

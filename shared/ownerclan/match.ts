@@ -129,19 +129,13 @@ function guessedPurchases(line: Matched, purchases: PurchaseIndex, truncated: bo
 
 /** The purchases for the same receiver that belong to no order yet, whatever was bought. */
 export function recipientCandidates(
-  line: Pick<Matched, 'receiverName' | 'receiverTelNo1' | 'orderedAt'>,
+  line: Pick<Matched, 'receiverName' | 'receiverTelNo1' | 'orderedAt' | 'sellerProductCode'>,
   purchases: PurchaseIndex,
 ): OwnerclanCandidate[] {
   if (!(line.orderedAt > 0)) return []
   return purchases
-    .sentTo(line)
-    .filter(
-      (purchase) =>
-        !isCancelled(purchase) &&
-        !purchase.note?.trim() &&
-        !purchase.sellerNote?.trim() &&
-        isAfter(purchase, line),
-    )
+    .unnamedFor(line)
+    .filter((purchase) => !isCancelled(purchase) && isAfter(purchase, line))
     .map(candidateOf)
 }
 

@@ -3,9 +3,10 @@ import { deriveLumaroOrOwnerclanProductId } from './product-code'
 import type { OwnerclanOrder } from './purchase-record'
 import { hasItem, isCancelled, quantitiesOf } from './purchases'
 
-/** What tells how much must be bought for a line. */
+/** What tells how much must be bought for a line, and for whom. */
 export interface OrderedLine
-  extends Pick<OrderLine, 'orderNo' | 'productOrderNo' | 'sellerProductCode' | 'quantity'> {
+  extends Pick<OrderLine, 'orderNo' | 'productOrderNo' | 'sellerProductCode' | 'quantity'>,
+    Partial<Pick<OrderLine, 'storeId' | 'receiverName' | 'receiverTelNo1' | 'orderedAt'>> {
   /** How many there were before the buyer cancelled some. */
   most?: number
   /** What is cancelled may have been bought before. */

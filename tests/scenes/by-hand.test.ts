@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import { marketAreas as markets } from '../../shared/market/marketplace'
-import { dispatch } from '../../stand-ins/orders/order'
+import { claim, dispatch } from '../../stand-ins/orders/order'
 import { hanaNaver, hanaSt11, hanaToss } from '../../stand-ins/seed'
 import { scene } from './scene'
 
@@ -186,5 +186,71 @@ scene(
     for (const [, onShelf] of pairs) dispatch(onShelf, 'CJGLS', '612345678901', time.now())
     await pass(HOUR)
     expect((await told()).filter((text) => text.includes('따로 발송됨'))).toHaveLength(pairs.length)
+  },
+)
+
+scene(
+  'what somebody has bought in place of the goods is neither bought again nor refunded, whatever the memo says',
+  async ({ shop, colleague, supplier, collect, pass, told, world: { time, warehouse } }) => {
+    const cases = markets.map((market) => {
+      const { order } = shop(market)
+      const [open, cancelled, sent] = [order(), order(), order()]
+      const [other, further, namesake] = [order(), order(), order()]
+      colleague.buysInstead(open, other, '네이버')
+      colleague.buysInstead(cancelled, other, '네이버')
+      const parcels = colleague.buysInstead(sent, other, market === 'toss' ? '' : '네이버')
+      cancelled.placedAt = sent.placedAt = time.now()
+      // Nobody has bought anything for these.
+      colleague.buysByHand(other, '네이버')
+      further.purchase.buyer = other.purchase.buyer
+      namesake.purchase.buyer = { ...open.purchase.buyer, phone: '010-7777-1234' }
+      return { open, cancelled, parcels, unbought: [further, namesake] }
+    })
+    await collect()
+    for (const { cancelled, parcels } of cases) {
+      claim(cancelled, 'CANCEL', time.now())
+      for (const parcel of parcels) warehouse.advance(parcel, 'shipped')
+    }
+    await collect()
+    await pass(3 * HOUR)
+    const bought = cases.map(({ open, unbought }) =>
+      [open, ...unbought].map((order) => supplier.boughtFor(order).length),
+    )
+    expect(bought).toEqual(markets.map(() => [0, 1, 1]))
+    expect(cases.map(({ cancelled }) => cancelled.claim)).toEqual(markets.map(() => 'CANCEL_REQUEST'))
+    const news = await told()
+    for (const text of ['자동 발주하지 못한', '발주 연결 확인 필요', '송장 확인 필요']) {
+      expect(
+        news.filter((one) => one.includes(text)),
+        text,
+      ).toHaveLength(markets.length)
+    }
+  },
+)
+
+scene(
+  'the seller hears of what was bought by hand for an order that is cancelled at once, unless the buyer has ordered again',
+  async ({ shop, colleague, buyer, collect, restart, told, world: { time } }) => {
+    const cases = markets.map((market) => {
+      const { order, product } = shop(market)
+      const [now, whileClosed] = [order(), order()]
+      const wanted = product()
+      const [before, again] = [order(wanted), order(wanted)]
+      again.option = before.option
+      again.purchase.buyer = before.purchase.buyer
+      for (const one of [now, whileClosed, again]) colleague.buysByHand(one, '네이버')
+      return { now, whileClosed, before }
+    })
+    await collect()
+    for (const { now, before } of cases) [now, before].forEach(buyer.cancels)
+    await collect()
+    time.after(MINUTE, () => cases.forEach(({ whileClosed }) => buyer.cancels(whileClosed)))
+    await restart(10 * MINUTE)
+    await collect()
+    const news = await told()
+    const asksFor = ({ purchase }: (typeof cases)[0]['now']) =>
+      news.filter((text) => text.includes(`…${purchase.orderNo.slice(-6)} · 오너클랜 발주 연결`)).length
+    const asked = cases.map(({ now, whileClosed, before }) => [now, whileClosed, before].map(asksFor))
+    expect(asked).toEqual(markets.map(() => [1, 1, 0]))
   },
 )

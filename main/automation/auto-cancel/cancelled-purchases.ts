@@ -1,4 +1,5 @@
 import { isCancelClaim, isPartlyCancelled } from '../../../shared/orders/actions/cancellation'
+import { isSameNumber } from '../../../shared/orders/actions/dispatch'
 import { isCancelledOrder } from '../../../shared/orders/order-category'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import type { PurchaseRow } from '../../ownerclan/services'
@@ -32,13 +33,18 @@ export function isNothingLeft(line: OrderLine, rows: readonly PurchaseRow[]): bo
 export function mayBeSent(line: OrderLine, lines: readonly OrderLine[]): boolean {
   const { candidates = [] } = line.ownerclan ?? {}
   if (candidates.length === 0 || !isCancelledOrder(line)) return false
+  const others = lines.filter((other) => !isCancelClaim(other))
   const needed = new Set(
-    lines
-      .filter((other) => !isCancelClaim(other))
+    others
       .flatMap(({ ownerclan }) => [...(ownerclan?.links ?? []), ...(ownerclan?.candidates ?? [])])
       .map(({ purchaseId }) => purchaseId),
   )
-  return candidates.some(({ purchaseId }) => !needed.has(purchaseId))
+  // Of an order that has arrived only its tracking number still tells what it was sent with.
+  const isParcelOfOthers = (number: string | undefined) =>
+    number !== undefined && others.some(({ invoiceNo }) => isSameNumber(invoiceNo, number))
+  return candidates.some(
+    ({ purchaseId, trackingNumber }) => !needed.has(purchaseId) && !isParcelOfOthers(trackingNumber),
+  )
 }
 
 interface Cancellation {
