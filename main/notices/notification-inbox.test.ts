@@ -206,8 +206,9 @@ test('a notice is shown although the disk is full', async () => {
   expect(shown).toEqual([1])
 })
 
-test('notices still come after the clock was set back', async () => {
+test('notices still come while the clock is behind, and after it was set back', async () => {
   const { clock, poll, listed } = openInbox()
+  clock.setTime(START - 9 * HOUR)
   await poll({ items: [notice('a', START)] })
   clock.setTime(START - 30 * DAY)
   await poll({ items: [notice('a', START), notice('b', START + 5 * MINUTE)] })
