@@ -238,11 +238,14 @@ scene(
       const [before, again] = [order(wanted), order(wanted)]
       again.option = before.option
       again.purchase.buyer = before.purchase.buyer
+      const [first, second] = [order(), order()]
+      second.purchase.buyer = first.purchase.buyer
       for (const one of [now, whileClosed, again]) colleague.buysByHand(one, '네이버')
-      return { now, whileClosed, before }
+      colleague.buysByHand(first, '네이버', second)
+      return { now, whileClosed, before, first }
     })
     await collect()
-    for (const { now, before } of cases) [now, before].forEach(buyer.cancels)
+    for (const { now, before, first } of cases) [now, before, first].forEach(buyer.cancels)
     await collect()
     time.after(MINUTE, () => cases.forEach(({ whileClosed }) => buyer.cancels(whileClosed)))
     await restart(10 * MINUTE)
@@ -250,7 +253,9 @@ scene(
     const news = await told()
     const asksFor = ({ purchase }: (typeof cases)[0]['now']) =>
       news.filter((text) => text.includes(`…${purchase.orderNo.slice(-6)} · 오너클랜 발주 연결`)).length
-    const asked = cases.map(({ now, whileClosed, before }) => [now, whileClosed, before].map(asksFor))
-    expect(asked).toEqual(markets.map(() => [1, 1, 0]))
+    const asked = cases.map(({ now, whileClosed, first, before }) =>
+      [now, whileClosed, first, before].map(asksFor),
+    )
+    expect(asked).toEqual(markets.map(() => [1, 1, 1, 0]))
   },
 )

@@ -34,18 +34,22 @@ export function mayBeSent(line: OrderLine, lines: readonly OrderLine[]): boolean
   const { candidates = [] } = line.ownerclan ?? {}
   if (candidates.length === 0 || !isCancelledOrder(line)) return false
   const others = lines.filter((other) => !isCancelClaim(other))
-  const needed = new Set(
-    others
-      .flatMap(({ ownerclan }) => [...(ownerclan?.links ?? []), ...(ownerclan?.candidates ?? [])])
-      .map(({ purchaseId }) => purchaseId),
-  )
-  // Of an order that has arrived only its tracking number still tells what it was sent with.
-  const isParcelOfOthers = (number: string | undefined) =>
-    number !== undefined && others.some(({ invoiceNo }) => isSameNumber(invoiceNo, number))
-  return candidates.some(
-    ({ purchaseId, trackingNumber }) => !needed.has(purchaseId) && !isParcelOfOthers(trackingNumber),
-  )
+  return candidates.some(({ purchaseId, trackingNumber, products }) => {
+    // Of an order that has arrived only its tracking number still tells what it was sent with.
+    const isParcelOf = ({ invoiceNo }: OrderLine) =>
+      trackingNumber !== undefined && isSameNumber(invoiceNo, trackingNumber)
+    const mayBeFor = ({ ownerclan }: OrderLine) =>
+      [...(ownerclan?.links ?? []), ...(ownerclan?.candidates ?? [])].some(
+        (purchase) => purchase.purchaseId === purchaseId,
+      )
+    // A person may have bought for this order and for others at once.
+    const needed = others.filter((other) => isParcelOf(other) || mayBeFor(other))
+    return needed.length === 0 || piecesIn(needed) < piecesIn(products)
+  })
 }
+
+const piecesIn = (goods: readonly { quantity: number }[]) =>
+  goods.reduce((sum, { quantity }) => sum + quantity, 0)
 
 interface Cancellation {
   cancelled: readonly OrderLine[]
