@@ -121,7 +121,7 @@ test('the seller hears of a parcel that has left without a number, but not at on
   expect(work.notices.map(({ title, body }) => `${title}: ${body}`)).toEqual(
     [1, 3].map(
       (orderNo) =>
-        `송장번호 없이 발송됨 · 직접 확인 필요: 주문 …${orderNo} · 오너클랜에서 배송 방법을 확인하고 직접 발송 처리하세요`,
+        `구매자에게 보낸 송장 없음 · 직접 확인 필요: 주문 …${orderNo} · 오너클랜에서 배송 방법과 받는 분을 확인하고 직접 발송 처리하세요`,
     ),
   )
 })

@@ -446,8 +446,8 @@ function wordsOf(question: AskedAtOnce): [string, string] {
       return ['오너클랜 송장 확인 필요', '오너클랜 송장이 이 주문의 것인지 확인하고 직접 등록하세요']
     case 'unnumbered':
       return [
-        '송장번호 없이 발송됨 · 직접 확인 필요',
-        '오너클랜에서 배송 방법을 확인하고 직접 발송 처리하세요',
+        '구매자에게 보낸 송장 없음 · 직접 확인 필요',
+        '오너클랜에서 배송 방법과 받는 분을 확인하고 직접 발송 처리하세요',
       ]
     default:
       return assertNever(question)

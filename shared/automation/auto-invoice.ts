@@ -19,7 +19,7 @@ export type InvoiceQuestion =
   | { kind: 'parcels'; count: number }
   /** A parcel for the same receiver has left, and only a person can say whether it is this line's. */
   | { kind: 'guessed' }
-  /** It has left, and there is no number: not every supplier sends by courier. */
+  /** It has left, and there is no number for the buyer: not every supplier sends by courier, nor always to the buyer. */
   | { kind: 'unnumbered' }
   /** We have bought it, and the supplier's list doesn't have it: the store may have another account there by now. */
   | { kind: 'unlisted' }

@@ -61,10 +61,18 @@ export class PurchaseAccount {
    * that was sold out.
    */
   hasMore(purchase: OwnerclanOrder): boolean {
-    if (this.leftOf(purchase).size === 0) return false
+    return this.leftOf(purchase).size > 0 && (this.#left?.count ?? 0) > this.#missing()
+  }
+
+  /** Whether something is left of a purchase while all that was ordered is there. */
+  hasExtra(purchase: OwnerclanOrder): boolean {
+    return this.leftOf(purchase).size > 0 && this.#missing() === 0
+  }
+
+  #missing(): number {
     const expected = sumOf(this.lines, (line) => (line.isCancelled ? orderedOf(line) : line.quantity))
     const missing = [...expected].map(([item, quantity]) => quantity - (this.#bought.get(item) ?? 0))
-    return (this.#left?.count ?? 0) > sum(missing.filter((quantity) => quantity > 0))
+    return sum(missing.filter((quantity) => quantity > 0))
   }
 
   #countLeft(): Left {

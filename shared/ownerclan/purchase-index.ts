@@ -9,15 +9,32 @@ type Receiver = Pick<OrderLine, 'receiverName' | 'receiverTelNo1'>
 /** What tells which purchases may be for a line, when none names it. */
 type Sought = Pick<OrderedLine, keyof Receiver | 'orderedAt' | 'sellerProductCode'>
 
+/** People who type a name may add a title or a company, or leave out a space. */
+export const plainName = (name: string | null | undefined): string =>
+  (name ?? '').replaceAll(/\s|\(.*?\)/g, '').replace(/(고객)?님$/, '')
+
+const digitsOf = (phone: string | null | undefined) => phone?.replaceAll(/\D/g, '') ?? ''
+
 /** Equal for the same person. Undefined when the marketplace hides or lacks the name or the number. */
 function receiverKey(name: string | null | undefined, phone: string | null | undefined): string | undefined {
-  const digits = phone?.replaceAll(/\D/g, '')
-  if (!name?.trim() || !digits || name.includes('*') || phone?.includes('*')) return undefined
-  return `${digits} ${name.trim()}`
+  const digits = digitsOf(phone)
+  const plain = plainName(name)
+  return !plain || !digits || plain.includes('*') || phone?.includes('*') ? undefined : `${digits} ${plain}`
 }
 
 export const isReceiverKnown = ({ receiverName, receiverTelNo1 }: Receiver): boolean =>
   receiverKey(receiverName, receiverTelNo1) !== undefined
+
+/** Whether the purchase goes to another person, such as the seller, who packs it together with something else. */
+export function isSentElsewhere({ shippingInfo }: OwnerclanOrder, line: Receiver): boolean {
+  const { name, phoneNumber } = shippingInfo?.recipient ?? {}
+  return (
+    isReceiverKnown(line) &&
+    receiverKey(name, phoneNumber) !== undefined &&
+    plainName(name) !== plainName(line.receiverName) &&
+    digitsOf(phoneNumber) !== digitsOf(line.receiverTelNo1)
+  )
+}
 
 /** The line with what was known while it was open: marketplaces tell less of one that is cancelled. */
 export function asOrdered<Line extends Sought>(line: Line, known: Sought = {}): Line {
@@ -46,6 +63,7 @@ export class PurchaseIndex {
   readonly #sentTo = new Map<string, OwnerclanOrder[]>()
   /** Of each purchase that names known orders. */
   readonly #accounts = new Map<OwnerclanOrder, PurchaseAccount>()
+  #withExtra: readonly OwnerclanOrder[] | undefined
   /** Of the purchases that name no order, by receiver. */
   readonly #unnamed = new Map<string, PurchaseAccount>()
   #linesFor: ReadonlyMap<string | undefined, readonly OrderedLine[]> | undefined
@@ -121,6 +139,14 @@ export class PurchaseIndex {
     const account = new PurchaseAccount(this.#unnamedTo(key), lines)
     this.#unnamed.set(key, account)
     return account
+  }
+
+  /** Those that hold all that the orders need that they name, and more. */
+  withExtra(): readonly OwnerclanOrder[] {
+    this.#withExtra ??= [...this.#accounts].flatMap(([purchase, account]) =>
+      account.hasExtra(purchase) ? [purchase] : [],
+    )
+    return this.#withExtra
   }
 
   /** Those whose memo names the order. */

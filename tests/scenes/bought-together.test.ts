@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { HOUR } from '../../shared/base/time'
 import { marketAreas as markets } from '../../shared/market/marketplace'
 import { claim } from '../../stand-ins/orders/order'
 import { scene } from './scene'
@@ -143,5 +144,60 @@ scene(
     expect(statuses).toEqual(cases.map(({ isWhole }) => Array(2).fill(isWhole ? 'DELIVERING' : 'PAYED')))
     const asks = (await told()).filter((text) => text.includes('오너클랜 송장 확인 필요'))
     expect(asks).toHaveLength(2 * markets.length)
+  },
+)
+
+scene(
+  'what was bought for another buyer at once, or for a name with a title, is not bought again',
+  async ({ shop, colleague, collect, supplier }) => {
+    const bought = markets.flatMap((market) => {
+      const { order } = shop(market)
+      const [one, other, titled] = [order(), order(), order()]
+      colleague.buysByHand(one, one.purchase.orderNo, other)
+      const { buyer } = titled.purchase
+      titled.purchase.buyer = { ...buyer, name: `${buyer.name} 님` }
+      colleague.buysByHand(titled, '네이버')
+      titled.purchase.buyer = buyer
+      return { other, titled }
+    })
+    await collect()
+    const again = bought.flatMap(({ other, titled }) => [
+      ...supplier.boughtFor(other),
+      ...supplier.boughtFor(titled),
+    ])
+    expect(again).toEqual([])
+    // Whoever orders the same later needs a purchase.
+    const later = markets.map((market, index) => {
+      const { listings, order } = shop(market)
+      const { other } = bought[index] ?? {}
+      return order(listings().find(({ productNo }) => productNo === other?.goods.productNo))
+    })
+    await collect()
+    expect(later.map((order) => supplier.boughtFor(order).length)).toEqual(markets.map(() => 1))
+  },
+)
+
+scene(
+  'the number of a parcel to the own shelf is not told to the buyer, and the seller is asked for the right one',
+  async ({ shop, colleague, collect, supplier, pass, told }) => {
+    const kinds = ['shelf', 'other phone'] as const
+    const orders = markets.flatMap((market) =>
+      kinds.map((kind) => {
+        const order = shop(market).order()
+        const { buyer } = order.purchase
+        const name = kind === 'shelf' ? '하나생활마켓' : buyer.name
+        order.purchase.buyer = { ...buyer, name, phone: '02-000-0000' }
+        colleague.buysByHand(order)
+        order.purchase.buyer = buyer
+        return order
+      }),
+    )
+    await collect()
+    for (const order of orders) supplier.sends(order)
+    await collect()
+    await pass(4 * HOUR)
+    expect(orders.map(({ status }) => status)).toEqual(markets.flatMap(() => ['PAYED', 'DELIVERING']))
+    const asks = (await told()).filter((text) => text.includes('구매자에게 보낸 송장 없음'))
+    expect(asks).toHaveLength(markets.length)
   },
 )

@@ -6,7 +6,7 @@ import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
 import { deriveLumaroOrOwnerclanProductId } from '../../../shared/ownerclan/product-code'
 import type { OwnerclanOrder } from '../../../shared/ownerclan/purchase-record'
 import type { OrderedLine } from '../../../shared/ownerclan/purchase-account'
-import { asOrdered, PurchaseIndex } from '../../../shared/ownerclan/purchase-index'
+import { asOrdered, plainName, PurchaseIndex } from '../../../shared/ownerclan/purchase-index'
 import {
   hasItem,
   isCancelled,
@@ -121,7 +121,7 @@ export class PurchaseCheck {
     const exact = live.filter(isNamed)
     const sent = live.filter(
       (purchase) =>
-        purchase.shippingInfo?.recipient?.name?.trim() === receiverName.trim() && !isNamed(purchase),
+        plainName(purchase.shippingInfo?.recipient?.name) === plainName(receiverName) && !isNamed(purchase),
     )
     if (exact.length + sent.length === 0) return { exact, suspect: false }
     const purchases = new PurchaseIndex([...exact, ...sent], this.deps.orderedLines())
