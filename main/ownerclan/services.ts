@@ -78,24 +78,23 @@ export interface SupplierMarks {
   hasLink(storeId: string, orderNo: string): boolean
 }
 
-/** Cancels purchases. Each call needs the token of the account that bought them. */
-interface PurchaseCancelling {
-  getToken(userName: string, password: string): Promise<string>
+/** Single purchases. Each call works with the store's account at the supplier. */
+export interface StorePurchases {
   /** Null when the supplier does not know the purchase. */
-  getOrderState(token: string, purchaseId: string): Promise<OwnerclanPurchaseState | null>
+  status: (store: Store, purchaseId: string) => Promise<OwnerclanPurchaseState | null>
   /** Only for a purchase that nobody has begun to pack. Returns the new status. */
-  cancelOrder(token: string, purchaseId: string): Promise<string | null>
+  cancel: (store: Store, purchaseId: string) => Promise<string | null>
   /** For a purchase that is being packed. `cancelRequested` does not mean that it is cancelled. */
-  requestOrderCancellation(token: string, purchaseId: string, reason?: string): Promise<string | null>
+  request: (store: Store, purchaseId: string) => Promise<string | null>
 }
 
-/** What the supplier's room offers to the automations. */
+/** What the supplier's room offers to whoever works on orders. */
 export interface SupplierServices {
   /** Throws when the record of purchases could not be read: nothing may be bought then. */
   ordering: () => SupplierOrdering
   /** Throws when the seller's marks could not be read. */
   links: () => SupplierMarks
-  client: PurchaseCancelling
+  purchases: StorePurchases
   /** Whether the seller ordered or linked this line's purchase. */
   linked: (line: OrderLine) => boolean
 }

@@ -20,7 +20,7 @@ export const orderDialogs: {
   'oc-order': supplierDialog,
   'mark-ordered': supplierDialog,
   'confirm-market': confirmDialog,
-  'approve-cancel': cancelDialog,
+  'approve-cancel': (group) => cancelDialog(group),
   'handle-return': (group, market) => decisionDialog(group, 'handle-return', market),
   'handle-exchange': (group, market) => decisionDialog(group, 'handle-exchange', market),
   'register-invoice': (group) => invoiceDialog(group, 'register-invoice'),

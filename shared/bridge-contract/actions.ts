@@ -1,6 +1,6 @@
 import type { InvoiceItem, InvoiceOptions, InvoiceResult } from '../orders/actions/action-results'
 import { type Lines, lines } from '../orders/actions/line-action'
-import { byMethod, type LineResults, marketActions } from '../orders/actions/market-actions'
+import { byMethod, type LineCalls, marketActions } from '../orders/actions/market-actions'
 import type {
   OwnerclanLinkResult,
   OwnerclanOrderPreview,
@@ -10,16 +10,12 @@ import type {
 import { isRecord } from '../base/checks'
 import type { DeletionPlan } from '../products/keeping/deletion-record'
 import type { RegisterPreview } from '../products/registration-record'
-import { type ArgumentCheck, anything, type Call, call, flag, listOf, optional, own, text } from './define'
+import { type ArgumentCheck, anything, call, flag, listOf, optional, own, text } from './define'
 
 type Claim = (storeId: string, productOrderNos: string[], decision: string) => unknown
 type ProductRequest<Result = void> = (storeId: string, request: unknown) => Result
 
 const texts = listOf(text)
-
-type LineCalls = {
-  [Method in keyof LineResults]: Call<Lines<LineResults[Method]>> & { ownResult: true }
-}
 
 const invoiceItem: ArgumentCheck<InvoiceItem> = (value): value is InvoiceItem =>
   isRecord(value) &&

@@ -1,5 +1,6 @@
 import { refundedPurchases } from '../../../shared/automation/auto-cancel'
 import { autoCancelChip } from '../../../shared/automation/chips'
+import type { AutoCancelState } from '../../../shared/automation/marks'
 import type { KakaoEventName } from '../../../shared/notices/kakao-event'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
@@ -7,6 +8,12 @@ import { type AutoCancelEntry, CHECK_RESULT, type OcCancelEvent } from './auto-c
 import type { Journal } from '../journal'
 import { LongWaits } from '../long-waits'
 import { News, type NewsDeps } from '../news'
+
+/** What the title doesn't say yet. Other states come with a reason. */
+const furtherTexts: { readonly [State in AutoCancelState]?: string } = {
+  shipped: '상품이 이미 출발해 자동으로 취소하지 않았습니다',
+  pending: '오너클랜의 답을 기다리고 있습니다',
+}
 
 /** Tells the seller what has become of cancelled orders, each thing once. */
 export class AutoCancelNews {
@@ -44,7 +51,7 @@ export class AutoCancelNews {
       this.#undone.add(storeId)
       return
     }
-    const text = row.reason ?? autoCancelChip(row)
+    const text = row.reason ?? furtherTexts[state] ?? autoCancelChip(row)
     if (state === 'shipped') this.#message(row, 'cancel_shipped', 'shipped')
     else if (state !== 'pending') this.#message(row, 'auto_order_failure', state, text)
     this.#news.inform(

@@ -2,9 +2,9 @@ import { classifyOcOrder, type OcCancelClass } from '../../../shared/automation/
 import type { AutoCancelState } from '../../../shared/automation/marks'
 import { HOUR } from '../../../shared/base/time'
 import { orderKey } from '../../../shared/orders/order-view'
-import type { OwnerclanPurchaseState } from '../../../shared/ownerclan/purchase-record'
 import type { Store } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
+import type { StorePurchases } from '../../ownerclan/services'
 import { type AutoCancelEntry, CHECK_RESULT, type OcCancelEvent } from './auto-cancel-journal'
 import { isPassing } from '../auto-order/auto-order-outcome'
 import type { Journal } from '../journal'
@@ -22,12 +22,7 @@ export interface Turn {
 
 export interface SupplierDeps {
   clock: Pick<Clock, 'now'>
-  /** Each works with the store's account at the supplier. */
-  oc: {
-    status: (store: Store, purchaseId: string) => Promise<OwnerclanPurchaseState | null>
-    cancel: (store: Store, purchaseId: string) => Promise<string | null>
-    request: (store: Store, purchaseId: string) => Promise<string | null>
-  }
+  oc: StorePurchases
 }
 
 interface Collaborators extends SupplierDeps {

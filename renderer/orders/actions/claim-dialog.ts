@@ -2,6 +2,7 @@ import type { IpcResult } from '../../../shared/bridge-contract'
 import { hasLeft } from '../../../shared/automation/auto-cancel'
 import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { ClaimDecision } from '../../../shared/orders/actions/action-results'
+import { CANCEL_DOUBTFUL, SENT_ALREADY } from '../../../shared/orders/actions/cancellation'
 import { decidesClaims } from '../../../shared/orders/actions/claim-decision'
 import { actionLabels, type ClaimStep } from '../../../shared/orders/next-actions'
 import type { OrderLine } from '../../../shared/orders/order-line'
@@ -9,6 +10,7 @@ import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import { ask } from '../../ui/bridge'
 import { element } from '../../ui/elements'
 import { field } from '../../ui/fields'
+import { SETTLE_MS } from '../../ui/settle'
 import { lineOutcomes } from './line-outcomes'
 import { cautionIfUnclear, openCenter, popup, refreshStore } from './order-popup'
 
@@ -22,20 +24,21 @@ const decisions: readonly [ClaimDecision, string][] = [
   ['collect-done', '수거완료'],
 ]
 
-/** Approves a buyer's cancellation. */
-export function cancelDialog(group: WorkGroup): void {
-  const { view, lines } = claimFrame(group, 'approve-cancel')
+/** Approves a buyer's cancellation. `doubt`: what the supplier says against it now, which the board didn't know. */
+export function cancelDialog(group: WorkGroup, doubt?: string): void {
+  const { view, lines } = claimFrame(group, 'approve-cancel', doubt)
   const numbers = lines.map(({ productOrderNo }) => productOrderNo)
   const { storeId } = group.representative
+  const options = { confirmSent: doubt !== undefined || lines.some(hasLeft) }
+  let found: string | undefined
   async function approve(): Promise<IpcResult> {
-    let answer
-    try {
-      answer = await kovela.actions.approveCancel(storeId, numbers)
-    } catch {
-      return { ok: false, error: { code: 'CENTER_CANCEL', message: CHECK_CENTER } }
-    } finally {
-      refreshStore(group)
+    const lost = { ok: false, error: { code: 'CENTER_CANCEL', message: CHECK_CENTER } } as const
+    const answer = await kovela.actions.approveCancel(storeId, numbers, options).catch(() => lost)
+    if (!answer.ok && answer.error.code === CANCEL_DOUBTFUL) {
+      found = answer.error.message
+      return { ok: false, error: { code: CANCEL_DOUBTFUL, message: '아직 승인하지 않았습니다.' } }
     }
+    refreshStore(group)
     if (!answer.ok) return answer
     const { approved, failed, uncertain, skipped } = answer.data
     const outcomes = lineOutcomes(
@@ -51,7 +54,15 @@ export function cancelDialog(group: WorkGroup): void {
     const message = `취소 승인 ${numbers.length - open.length}/${numbers.length}건 · ${worst.reason}`
     return { ok: false, error: { code: 'CANCEL_PARTIAL', message } }
   }
-  const submit = view.submit('취소 승인', () => view.execute(approve), true)
+  const label = doubt === undefined ? '취소 승인' : '그래도 취소 승인'
+  const submit = view.submit(
+    label,
+    async () => {
+      await view.execute(approve)
+      if (found !== undefined) cancelDialog(group, found)
+    },
+    true,
+  )
   submit.disabled = numbers.length === 0
 }
 
@@ -106,13 +117,17 @@ function numbersAt(step: ClaimStep | undefined, lines: readonly OrderLine[]): st
 }
 
 /** Shows the claim's lines. An order may hold lines with another claim, or one that is over, which are left alone. */
-function claimFrame(group: WorkGroup, action: 'approve-cancel' | 'handle-return' | 'handle-exchange') {
+function claimFrame(
+  group: WorkGroup,
+  action: 'approve-cancel' | 'handle-return' | 'handle-exchange',
+  doubt?: string,
+) {
   const { claim } = group.flags
   const lines = group.lines.filter((line) => {
     const flags = lineFlags(line)
     return claim !== undefined && flags.claim === claim && flags.actionable
   })
-  const view = popup(group, action)
+  const view = popup(group, action, undefined, doubt === undefined ? 0 : SETTLE_MS)
   const list = element('ul', undefined, 'order-products scroll')
   for (const { productOrderNo, productName, category, claimReason } of lines) {
     const item = element('li')
@@ -126,9 +141,9 @@ function claimFrame(group: WorkGroup, action: 'approve-cancel' | 'handle-return'
   for (const reason of action === 'approve-cancel' ? reasons : []) {
     view.body.append(element('p', `마지막 자동 취소: ${reason}`, 'muted small-text'))
   }
-  if (group.actions.warnings.includes('oc-cancel-needed')) {
-    view.body.append(element('p', supplierAdvice(action, lines.some(hasLeft)), 'alert danger'))
-  }
+  const isBought = group.actions.warnings.includes('oc-cancel-needed')
+  const advice = doubt ?? (isBought ? supplierAdvice(action, lines.some(hasLeft)) : undefined)
+  if (advice !== undefined) view.body.append(element('p', advice, 'alert danger'))
   return { view, lines }
 }
 
@@ -137,5 +152,5 @@ function supplierAdvice(action: 'approve-cancel' | 'handle-return' | 'handle-exc
   if (!isSent) return '오너클랜 발주가 남아 있습니다. 오너클랜에서도 취소하세요.'
   if (action !== 'approve-cancel')
     return `오너클랜에도 ${action === 'handle-return' ? '반품' : '교환'}을 신청하세요.`
-  return '상품이 이미 출발했습니다. 승인하면 환불되고 상품도 배송됩니다. 계속 배송하려면 판매자센터에서 취소를 거부하세요.'
+  return SENT_ALREADY
 }

@@ -225,6 +225,33 @@ test('while a marketplace takes its time the button says that something happens'
   await screen.sees('처리 중…')
 })
 
+test('whoever approves what has left since the board was read does so knowingly', async () => {
+  const sent = '상품이 이미 출발했습니다.'
+  const screen = await stage.open({
+    handlers: {
+      actions: {
+        approveCancel: async (_store, numbers, options) =>
+          options?.confirmSent
+            ? done({ approved: numbers, failed: [], uncertain: [], skipped: [] })
+            : refused('CANCEL_DOUBTFUL', sent),
+      },
+    },
+  })
+  await pressStep(screen, '박흥부', '취소요청 처리')
+  await screen.press('취소 승인')
+  await screen.sees(sent)
+  await screen.sees('아직 승인하지 않았습니다.')
+  await screen.misses('오너클랜에서도 취소하세요.')
+  // It rests at first, so that the second click of a double click decides nothing.
+  await expect
+    .poll(async () => {
+      if (await isOpen(screen)) await screen.press('그래도 취소 승인')
+      return screen.calls('actions.approveCancel').length
+    })
+    .toBe(2)
+  await screen.sees('작업이 완료되었습니다.')
+})
+
 test('who is asked to cancel what has left already reads what comes of it', async () => {
   const backend = someBackend()
   const asked = backend.orders.orders.find(({ receiverName }) => receiverName === '박흥부')

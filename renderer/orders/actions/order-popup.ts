@@ -18,12 +18,14 @@ export function popup(
   group: WorkGroup,
   action: OrderActionId,
   heading: string = actionLabels[action],
+  settleMs = 0,
 ): WorkDialog {
   const { representative, lines } = group
   const { storeTitle, orderNo } = representative
   const names = lines.map(({ productName }) => productName)
   const view = modal(heading, {
     wide: lines.length > 1 || WIDE.includes(action),
+    settleMs,
     meta: `${storeTitle} · 주문 ${orderNo}`,
     summary: names[0] ?? '',
     summaryTitle: names.join(' / '),

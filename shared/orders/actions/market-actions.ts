@@ -18,6 +18,9 @@ export type LineActionId = {
   [Id in MarketOrderAction]: Actions[Id] extends { method: string } ? Id : never
 }[MarketOrderAction]
 
+/** By the names of their methods. */
+export type LineCalls = { [Id in LineActionId as Actions[Id]['method']]: Actions[Id]['call'] }
+
 /** What their calls return, by the names of these. */
 export type LineResults = {
   [Id in LineActionId as Actions[Id]['method']]: Actions[Id]['call'] extends Call<
