@@ -20,6 +20,8 @@ export interface AppContext {
   dataFolder: string
   /** The path of a file in it. */
   file: (name: string) => string
+  /** It has no room for what must be saved. */
+  isDiskFull: () => boolean
   /** The folder with the application's pictures. */
   assets: string
   http: HttpClient

@@ -7,7 +7,7 @@ import { type Connection, HttpClient } from '../base/http-client'
 import { Sockets } from '../base/sockets'
 import { filesIn } from '../base/state-file'
 import { configureDiagnostics, diag } from '../diagnostics/diag'
-import { logFileTroubles } from '../diagnostics/file-troubles'
+import { FileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
 import { ProductOperations } from '../market/product-operations'
 import { MarketGovernor } from '../market/traffic/market-governor'
@@ -227,7 +227,8 @@ function contextOf({
   // Everything else writes to the log, and no marketplace may be asked before the pauses of the last run are known.
   const diagnostics = new Diagnostics({ directory: dataFolder, version: shell.app.info.version, clock })
   const disconnectLog = configureDiagnostics(diagnostics)
-  ends.add(() => diagnostics.persist(), logFileTroubles(clock, dataFolder))
+  const fileTroubles = new FileTroubles({ clock, dataFolder })
+  ends.add(() => diagnostics.persist(), fileTroubles.stop)
   const governor = new MarketGovernor({ clock, random: Math.random, log: (entry) => diag.log(entry) })
   governor.configure({ file: file('market-governor.json') })
 
@@ -244,6 +245,7 @@ function contextOf({
     clock,
     dataFolder,
     file,
+    isDiskFull: fileTroubles.isDiskFull,
     assets,
     http,
     diagnostics,

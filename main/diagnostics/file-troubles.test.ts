@@ -6,7 +6,7 @@ import { fakeClock } from '../base/fake-clock'
 import { forgetFiles, readState, writeState } from '../base/state-file'
 import { configureDiagnostics } from './diag'
 import { Diagnostics } from './logger'
-import { logFileTroubles } from './file-troubles'
+import { FileTroubles } from './file-troubles'
 
 let folder: string
 const clock = fakeClock()
@@ -26,7 +26,7 @@ afterEach(() => {
 function open() {
   const diagnostics = new Diagnostics({ directory: folder, version: '1', clock })
   configureDiagnostics(diagnostics)
-  ends.push(logFileTroubles(clock, folder))
+  ends.push(new FileTroubles({ clock, dataFolder: folder }).stop)
   return () =>
     diagnostics
       .snapshot()

@@ -1,4 +1,4 @@
-import { HOUR } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import { relative } from 'node:path'
 import type { Clock } from '../base/clock'
 import { codeOf } from '../base/errors'
@@ -8,6 +8,9 @@ import { diag } from './diag'
 
 /** Some files are read or written every minute. Each trouble is logged again only after this time. */
 const AGAIN_MS = HOUR
+/** While there is no room, something fails to be saved more often than that. */
+const FULL_MS = 10 * MINUTE
+const NO_ROOM: readonly unknown[] = ['ENOSPC', 'EDQUOT']
 
 const SAID: Record<FileTrouble['kind'], { code: string; message: string }> = {
   unreadable: { code: 'FILE_UNREADABLE', message: '파일을 열지 못했습니다' },
@@ -19,16 +22,28 @@ const SAID: Record<FileTrouble['kind'], { code: string; message: string }> = {
  * Logs which files in our folder fail, and how. Of those in a subfolder only that is named, because they may be called
  * after the seller's stores. The error's message is left out, because it may quote the file.
  */
-export function logFileTroubles(clock: Pick<Clock, 'now'>, dataFolder: string): Unsubscribe {
-  const logged = new Map<string, number>()
-  return onFileTrouble(({ file, kind, error }) => {
-    const name = relative(dataFolder, file).replace(/[\\/].*$/s, '')
+export class FileTroubles {
+  readonly #logged = new Map<string, number>()
+  #fullAt = Number.NEGATIVE_INFINITY
+  readonly stop: Unsubscribe
+
+  constructor(private readonly deps: { clock: Pick<Clock, 'now'>; dataFolder: string }) {
+    this.stop = onFileTrouble((trouble) => this.#log(trouble))
+  }
+
+  /** What has to be on the disk before it is done is not done then. */
+  readonly isDiskFull = (): boolean => this.#isWithin(FULL_MS, this.#fullAt)
+
+  #log({ file, kind, error }: FileTrouble) {
+    const { clock, dataFolder } = this.deps
     const now = clock.now()
-    const age = now - (logged.get(`${kind} ${file}`) ?? Number.NEGATIVE_INFINITY)
-    if (age >= 0 && age < AGAIN_MS) return
-    // Remember it first: logging makes the log save its own file, which may fail in the same way.
-    logged.set(`${kind} ${file}`, now)
     const errorCode = codeOf(error)
+    if (NO_ROOM.includes(errorCode)) this.#fullAt = now
+    const name = relative(dataFolder, file).replace(/[\\/].*$/s, '')
+    const key = `${kind} ${file}`
+    if (this.#isWithin(AGAIN_MS, this.#logged.get(key))) return
+    // Remember it first: logging makes the log save its own file, which may fail in the same way.
+    this.#logged.set(key, now)
     const { code, message } = SAID[kind]
     const reason = errorCode === undefined ? '' : ` (${errorCode})`
     diag.log({
@@ -39,5 +54,10 @@ export function logFileTroubles(clock: Pick<Clock, 'now'>, dataFolder: string): 
       message: `${name} ${message}${reason}`,
       errorCode,
     })
-  })
+  }
+
+  #isWithin(ms: number, at = Number.NEGATIVE_INFINITY): boolean {
+    const age = this.deps.clock.now() - at
+    return age >= 0 && age < ms
+  }
 }

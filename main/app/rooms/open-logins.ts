@@ -31,7 +31,7 @@ interface LoginsOptions {
 
 /** The marketplace logins of the seller's stores, and the alerts about them. */
 export function openLogins(
-  { clock, file, governor, emit, notices, kakaoEvents, loginSignals, ends }: AppContext,
+  { clock, file, isDiskFull, governor, emit, notices, kakaoEvents, loginSignals, ends }: AppContext,
   { api, settings, credentialSlots, files }: Account,
   life: Life,
   {
@@ -119,7 +119,7 @@ export function openLogins(
     clock,
     lease: life.lease,
     hasLogin: logins.hasLogin,
-    isDiskFull: settingsUnsaved,
+    isDiskFull: () => isDiskFull() || settingsUnsaved(),
     connectionFault: api.connectionFault,
     notice: (batch) => notices.emit(batch),
   })
