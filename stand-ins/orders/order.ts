@@ -82,6 +82,8 @@ export interface Order {
   status: OrderStatus
   claim?: ClaimStatus
   claimedAt?: number
+  /** Of how many pieces the claim is. Missing when it is of all. */
+  claimedPieces?: number
   paidAt?: number
   /** When the seller confirmed it. */
   placedAt?: number
@@ -139,6 +141,13 @@ const rejections: { [claim in ClaimStatus]?: ClaimStatus } = {
   CANCEL_REQUEST: 'CANCEL_REJECT',
   RETURN_REQUEST: 'RETURN_REJECT',
   EXCHANGE_REQUEST: 'EXCHANGE_REJECT',
+}
+
+/** The buyer gets the money back, and still waits for the pieces that they keep. */
+export function agreeToCancel(order: Order) {
+  order.claim = 'CANCEL_DONE'
+  if (order.claimedPieces === undefined) order.status = 'CANCELED'
+  else order.quantity -= order.claimedPieces
 }
 
 export function reject(order: Order) {

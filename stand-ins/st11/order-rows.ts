@@ -16,8 +16,8 @@ type StatusCode = keyof typeof statusNames
 
 /** Undefined for orders that the delivery list doesn't show. */
 export function statusCode(order: Order): StatusCode | undefined {
-  const { status, placedAt } = order
-  if (cancelList(order) === '02') return undefined
+  const { status, claim, placedAt } = order
+  if (status === 'CANCELED' || claim === 'CANCELING') return undefined
   if (status === 'PAYED') return placedAt === undefined ? '202' : '301'
   if (status === 'DELIVERING') return '401'
   // Those that the buyer has accepted for good, too.
@@ -27,7 +27,7 @@ export function statusCode(order: Order): StatusCode | undefined {
 /** The list of cancellations in which an order stands. */
 export function cancelList({ claim, status }: Order): '01' | '02' | undefined {
   if (claim === 'CANCEL_REQUEST') return '01'
-  return status === 'CANCELED' || claim === 'CANCELING' ? '02' : undefined
+  return status === 'CANCELED' || claim === 'CANCELING' || claim === 'CANCEL_DONE' ? '02' : undefined
 }
 
 /** An order with its place in its purchase, which together with the order number names it. */
@@ -89,14 +89,14 @@ export const deliveryNo = ({ purchase }: Order) => purchase.orderNo.slice(-8)
 export const cancelNo = ({ productOrderNo }: Order) => productOrderNo.slice(-7)
 
 export function cancelRow({ order, seq }: Placed) {
-  const { purchase, goods, quantity, claimedAt = purchase.orderedAt } = order
+  const { purchase, goods, quantity, claimedPieces = quantity, claimedAt = purchase.orderedAt } = order
   return {
     ORD_NO: Number(purchase.orderNo),
     ORD_PRD_SEQ: seq,
     ORD_PRD_CN_SEQ: cancelNo(order),
     ORD_CN_STAT_CD_NAME: cancelList(order) === '01' ? '취소요청' : '취소완료',
     ORD_CN_REQ_DT: slashed(claimedAt),
-    ORD_CN_QTY: String(quantity),
+    ORD_CN_QTY: String(claimedPieces),
     ORD_CN_RSN_CD_NAME: '단순변심',
     SLCT_PRD_OPT_NM: optionOf(order).replace(/-\d+개$/, ''),
     DLV_NO: deliveryNo(order),

@@ -1,6 +1,13 @@
 import { DAY } from '../../shared/base/time'
 import { st11Couriers } from '../../shared/st11/couriers'
-import { canBeCancelled, canBeDispatched, canBePlaced, dispatch, type Order } from '../orders/order'
+import {
+  agreeToCancel,
+  canBeCancelled,
+  canBeDispatched,
+  canBePlaced,
+  dispatch,
+  type Order,
+} from '../orders/order'
 import type { OrderBook } from '../orders/order-book'
 import { type Call, json, Refusal, type Site, text } from '../server'
 import {
@@ -153,8 +160,7 @@ export function orderActions(office: Site<Visitor>, book: OrderBook) {
       const order = find(call, orderNo, seqs?.[index])
       if (!order || !canBeCancelled(order) || cancelNo(order) !== cancelNos?.[index]) continue
       if (!takesEffect(order)) continue
-      order.claim = 'CANCEL_DONE'
-      order.status = 'CANCELED'
+      agreeToCancel(order)
     }
     return json({ result: 'SUCCESS' })
   })

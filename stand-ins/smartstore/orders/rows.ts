@@ -21,6 +21,7 @@ const common = (order: Order) => ({
   orderMemberName: order.purchase.buyer.name,
   orderMemberId: `${order.purchase.buyer.id.slice(0, 4)}****`,
   receiverName: order.purchase.buyer.name,
+  quantityClaimYn: order.claimedPieces === undefined ? 'N' : 'Y',
   claimNo: order.claim === undefined ? null : `9${order.productOrderNo.slice(1)}`,
 })
 

@@ -1,6 +1,7 @@
 import {
   type ClaimStatus,
   type Order,
+  agreeToCancel,
   canBeCancelled,
   canBeDispatched,
   canBePlaced,
@@ -44,7 +45,7 @@ interface Step {
 const claimSteps: Readonly<Record<string, Step>> = {
   'cancel/approve-request': {
     canBeTaken: canBeCancelled,
-    take: (order) => Object.assign(order, { status: 'CANCELED', claim: 'CANCEL_DONE' }),
+    take: agreeToCancel,
   },
   'return/approve-request': move('RETURN_REQUEST', 'COLLECTING'),
   'return/collection': move('COLLECTING', 'COLLECT_DONE'),

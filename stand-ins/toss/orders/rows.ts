@@ -115,7 +115,7 @@ export const claimIdOf = ({ productOrderNo }: Pick<Order, 'productOrderNo'>) =>
   Number(productOrderNo.slice(2))
 
 export function claimRow(order: Order, claim: ClaimStatus): Record<string, unknown> {
-  const { purchase, goods, quantity, claimedAt = purchase.orderedAt } = order
+  const { purchase, goods, quantity, claimedPieces, claimedAt = purchase.orderedAt } = order
   const { receiverName, receiverPhone, address, detailAddress, zipCode } = receiverOf(order)
   return {
     id: claimIdOf(order),
@@ -136,6 +136,6 @@ export function claimRow(order: Order, claim: ClaimStatus): Record<string, unkno
       price: goods.price * quantity,
       shippingTrackingNumber: order.invoiceNo ?? null,
     },
-    product: { name: goods.name, optionName: order.option, quantity },
+    product: { name: goods.name, optionName: order.option, quantity: claimedPieces ?? quantity },
   }
 }
