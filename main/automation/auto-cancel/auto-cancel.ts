@@ -155,10 +155,12 @@ export class AutoCancel {
     // Whoever has approved it since knows of that.
     if (row.isAsked && forSeller.includes(state) && isSettled(line)) return
     // It still waits for the seller, while another one was cancelled.
-    const isLeft = row.over?.includes(line.productOrderNo) && !marketCancelSettled(line)
-    line.autoCancel = isLeft
-      ? { state: 'manual', at }
-      : { state, at, ...(reason !== undefined && { reason }) }
+    if (row.over?.includes(line.productOrderNo) && !marketCancelSettled(line)) {
+      line.autoCancel = { state: 'manual', at }
+    } else if (state === 'done' && !isCancelClaim(line)) {
+      // Its buyer wants it after all, and the purchase was cancelled with that of another one.
+      line.autoCancel = { state: 'withdrawn', at }
+    } else line.autoCancel = { state, at, ...(reason !== undefined && { reason }) }
   }
 
   /** Call it after each collection of orders. Does nothing while it runs already. */
