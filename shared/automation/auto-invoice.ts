@@ -36,10 +36,9 @@ const refused = (reason: string, ask?: InvoiceQuestion): Refusal => ({ eligible:
 
 /** Some pieces were cancelled, and the buyer waits for the others. A person has arranged what is sent. */
 const awaitsRest = (line: OrderLine) =>
-  line.isPartClaim === true &&
-  line.section !== 'claim' &&
   line.claimStatus === 'CANCEL_DONE' &&
   line.productOrderStatus === 'PAYED' &&
+  !line.isCancelUnclear &&
   !line.invoiceNo?.trim() &&
   !isWithCourier(line)
 
