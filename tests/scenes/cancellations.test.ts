@@ -373,3 +373,16 @@ scene(
     for (const order of given) expect(order.claim).toMatch(/^CANCEL(ING|_DONE)$/)
   },
 )
+
+scene(
+  'the seller hears of purchases that the supplier has cancelled, unless somebody has bought the goods again',
+  async ({ shop, supplier, colleague, collect, told, world: { warehouse } }) => {
+    const pairs = markets.map((market) => [shop(market).order(), shop(market).order()] as const)
+    await collect()
+    for (const purchase of pairs.flat().flatMap(supplier.boughtFor)) warehouse.advance(purchase, 'cancelled')
+    for (const [again] of pairs) colleague.buysByHand(again)
+    await collect()
+    const news = (await told()).filter((text) => text.includes('오너클랜 주문이 취소됨'))
+    expect(news).toHaveLength(pairs.length)
+  },
+)

@@ -46,6 +46,8 @@ export class LeftOrders {
       }
       if (line.productOrderStatus !== 'PAYED') continue
       if (isBoughtTwice(line)) news.purchase(line, 'twice')
+      // Somebody may have bought it again at the supplier's own site.
+      if (line.ownerclan?.state === 'ordered') continue
       if (isOwn && isUndone(row, line)) news.cancelled(row)
       else if (line.ownerclan?.state === 'cancelled' && !line.supplierManual) news.purchase(line, 'gone')
     }
