@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { DAY, HOUR } from '../../shared/base/time'
+import type { ServerNotification } from '../../shared/notices/server-notification'
 import { notice, oc, openTasks, price, refusal, START, unchanged } from './testing'
 
 test('only the newest of several waiting notices is carried out', async () => {
@@ -17,17 +18,20 @@ test('only the newest of several waiting notices is carried out', async () => {
   ])
 })
 
-test('a new price brings back what a notice that it replaces has restocked, and nothing else', async () => {
-  const { registry, snapshots } = openTasks({ products: [{ storeId: 'a' }] })
-  await registry.dispatchMany([
-    price('back', START - 9, 100, { type: 'product.restocked' }),
-    price('new', START - 5, 300),
-  ])
-  await registry.dispatchMany([price('newer', START - 3, 400)])
-  expect(snapshots.map(({ price, keepsHidden }) => [price, keepsHidden])).toEqual([
-    [300, undefined],
-    [400, true],
-  ])
+test('a sale that a person has stopped stays so until that person starts it', async () => {
+  const products = [{ storeId: 'a', status: 'WAIT' }]
+  const { registry, snapshots, rows } = openTasks({ stores: { a: 'toss' }, products })
+  const kept = async (...notices: ServerNotification[]) => {
+    await registry.dispatchMany(notices)
+    return snapshots.at(-1)?.keepsHidden
+  }
+  const restocked = { type: 'product.restocked' }
+  // Another computer may have taken it off sale while there was none.
+  expect(await kept(price('1', START - 9, 100, restocked), price('2', START - 8, 200))).toBeUndefined()
+  expect(await kept(price('3', START - 7, 300))).toBe(true)
+  expect(await kept(price('4', START - 6, 300, restocked))).toBe(true)
+  for (const row of rows) row.status = 'SALE'
+  expect(await kept(price('5', START - 5, 400))).toBeUndefined()
 })
 
 test('a notice about options brings the price that an older one could not', async () => {

@@ -1,4 +1,5 @@
 import type { ProductRow } from '../../shared/products/center/center-product'
+import { MINUTE } from '../../shared/base/time'
 import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import { sellerCode } from '../../shared/products/seller-code'
@@ -26,6 +27,9 @@ export const NO_ITEM_RESULT = '상품 정보가 없는 알림이라 건너뜁니
 /** It says nothing about older to-dos either. */
 export const OWN_STOCK_RESULT = '따로 가진 재고를 판매하는 상품이라 그대로 둡니다'
 export const SUSPENDED_FOLLOW_UP = '센터에서 상품 정보를 고친 뒤 판매를 다시 시작하세요'
+
+/** After so long another computer may have carried out the same notice. */
+const LATE_MS = 10 * MINUTE
 
 const STATUSES = [
   'available',
@@ -70,7 +74,20 @@ export async function prepareStore(
   const busy = run.busy()
   if (busy !== undefined) return answer('pending', busy)
   const rows = await run.find(itemKey)
+  noteStatus(run, itemKey, { item, rows })
   return rows.length > 0 ? { item, rows } : answer('skipped', NOT_IN_CENTER)
+}
+
+/** Remembers whose sale a person has stopped. At Toss we do that in the same way, on whichever computer. */
+function noteStatus(
+  { store: { storeId }, center: { offSale }, notification, now, isRestock }: TaskRun,
+  itemKey: string,
+  { item, rows }: PreparedStore,
+) {
+  if (rows.some(({ status }) => status !== 'WAIT')) return offSale.noteOnSale(storeId, itemKey)
+  const isLate = isOver(item) && now - notification.createdAt > LATE_MS
+  const mayBeOurs = isRestock || isLate || notification.storeId !== undefined
+  return rows.length > 0 && !mayBeOurs && offSale.noteStopped(storeId, itemKey)
 }
 
 interface Target {

@@ -16,7 +16,10 @@ const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
 /** Remembers which products were taken off sale, because a person may put them on sale again. */
 interface OffSale {
   note: (storeId: string, itemKey: string) => void
-  has: (storeId: string, itemKey: string) => boolean
+  noteStopped: (storeId: string, itemKey: string) => void
+  noteOnSale: (storeId: string, itemKey: string) => void
+  /** A person has stopped its sale. */
+  isStopped: (storeId: string, itemKey: string) => boolean
   /** The seller sells it although the supplier has none. */
   isLeft: (storeId: string, itemKey: string) => boolean
   /** It may be on sale. */

@@ -21,6 +21,7 @@ import {
   type TaskObstacle,
 } from '../market/products/product-edits'
 import { fakePort } from '../market/products/fake-deletion'
+import { OffSaleProducts } from './rechecks/off-sale-products'
 import { TaskActions } from './task-actions'
 import { TaskBook } from './task-book'
 import { TaskCenter } from './task-center'
@@ -207,7 +208,7 @@ export function openTasks({
     markets: { naver: market, toss: market, st11: market },
     catalog,
     storeMarkets: (storeId) => stores[storeId] ?? 'naver',
-    offSale: { note() {}, has: () => false, isLeft: () => false, forget() {} },
+    offSale: new OffSaleProducts({ clock, file: (name) => join(folder, name) }),
     isDeletingProducts: (storeId) => state.busy.has(storeId),
     async deleteProductTargets(storeId, targets, { automatic, lookAgain, keep }) {
       await lookAgain?.()

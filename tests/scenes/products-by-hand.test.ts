@@ -4,14 +4,15 @@ import { marketAreas as markets } from '../../shared/market/marketplace'
 import { scene } from './scene'
 
 scene(
-  'a sale that the seller has stopped does not go on with a new price, one that we have stopped does',
+  'a sale that the seller has stopped stays so whatever the supplier tells, one that we have stopped goes on',
   async ({ shop, seller, supplier, pass }) => {
     await seller.actions.registerByOwnerclanCodes(shop('st11').storeId, ['WN00010', 'WN00011'])
     await pass(20 * MINUTE)
     const goods = markets.map((market) => {
       const { product, order, look, stopSale } = shop(market)
       const [stopped, soldOut] = [product(), product()]
-      order(soldOut)
+      // What has never sold is deleted with the supplier's.
+      for (const one of [stopped, soldOut]) order(one)
       stopSale(stopped)
       return { market, look, stopped, soldOut }
     })
@@ -28,5 +29,8 @@ scene(
       expect(look(stopped)?.state, market).toBe('other')
       expect(look(soldOut)?.state, market).toBe('on sale')
     }
+    for (const { stopped } of goods) supplier.sellsOut(stopped, 2 * HOUR)
+    await pass(3 * HOUR)
+    for (const { market, look, stopped } of goods) expect(look(stopped)?.state, market).toBe('other')
   },
 )
