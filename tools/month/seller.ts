@@ -72,6 +72,8 @@ export class Seller {
 
   /** To all marketplaces that this computer doesn't know yet. */
   async logInEverywhere() {
+    // The page shows no stores before somebody has signed in, which takes the backend.
+    if ((await this.does('auth:restore')) === undefined) return
     this.#unknown ??= loginsOf(this.world)
     for (const login of this.#unknown.slice()) {
       this.#next = login
