@@ -109,10 +109,13 @@ function withPlaced(
   if (info?.state === 'ordered') return info
   if (info?.state === 'suspect' || info?.state === 'review') {
     const own = idsOf(placed.filter(({ confirmed }) => confirmed))
+    const lacksSome = live.some((link) => link.lacksSome)
     const isOwn = live.length > 0 && live.every((link) => isNamed(link) && own.has(link.purchaseId))
     const method = live.some(({ matchMethod }) => matchMethod === 'sellerNote') ? 'sellerNote' : 'note'
-    if (isOwn) return { ...info, state: 'ordered', method, confirmed: true, message: undefined }
-    if (info.state === 'suspect') return info
+    if (isOwn && !lacksSome) {
+      return { ...info, state: 'ordered', method, confirmed: true, message: undefined }
+    }
+    if (info.state === 'suspect' || lacksSome) return info
   }
   return {
     state: 'ordered',

@@ -5,7 +5,7 @@ import type { OwnerclanCandidate, OwnerclanInfo, OwnerclanLink } from './match-r
 import { deriveLumaroOrOwnerclanProductId } from './product-code'
 import type { OwnerclanOrder } from './purchase-record'
 import { type PurchaseIndex, isReceiverKnown, isSentElsewhere } from './purchase-index'
-import { hasItem, isCancelled, linkOf, liveLinks, ownerclanCreatedAt } from './purchases'
+import { hasItem, isCancelled, linkOf, liveLinks, ownerclanCreatedAt, quantitiesOf } from './purchases'
 
 /** The clocks of the marketplace and the supplier differ a little. */
 const CLOCK_DIFFERENCE_MS = 10 * MINUTE
@@ -176,11 +176,13 @@ function summarize(
     const account = purchases.accountOf(purchase)
     const isForOthers = method !== 'heuristic' && account?.isForOthers(purchase, itemKey)
     const holds = hasItem(purchase, itemKey) ? 'item' : isForOthers ? 'others' : undefined
+    const pieces = quantitiesOf(purchase.products ?? []).get(itemKey ?? '') ?? 0
     return {
       ...linkOf(purchase, method, itemKey, line.option),
       // The seller sends the goods on, in another parcel.
       ...(isSentElsewhere(purchase, line) && { trackingNumber: undefined, shippingCompany: undefined }),
       ...(holds && { holds }),
+      ...(holds === 'item' && pieces < line.quantity && { lacksSome: true as const }),
       ...(account?.hasMore(purchase) && { hasMore: true as const }),
     }
   })
