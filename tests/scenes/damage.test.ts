@@ -2,7 +2,7 @@ import fs, { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { expect } from 'vitest'
-import { HOUR, SECOND } from '../../shared/base/time'
+import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
 import { marketAreas as markets } from '../../shared/market/marketplace'
 import { scene } from './scene'
 
@@ -15,18 +15,34 @@ scene('what is sold out goes off sale although a power cut has damaged the list 
   supplier.sellsOut(soldOut)
   await pass(HOUR / 2)
   expect(look(soldOut)?.state).toBe('on sale')
-  world.time.after(30 * SECOND, () => {
-    const files = readdirSync(computer.dataFolder).filter((name) => /^tasks-.*json$/.test(name))
-    for (const name of files) {
-      const file = join(computer.dataFolder, name)
-      writeFileSync(file, Buffer.alloc(readFileSync(file).length))
-    }
-  })
+  world.time.after(30 * SECOND, () => damage(computer.dataFolder, /^tasks-.*json$/))
   await restart()
   for (const end of ends) end()
   await pass(3 * HOUR)
   expect(look(soldOut)?.state).not.toBe('on sale')
 })
+
+scene(
+  'a seller hears of it when a power cut has damaged what the computer knows of its logins',
+  async (day) => {
+    const { restart, pass, told, secondComputer } = day
+    const other = await secondComputer()
+    await pass(10 * MINUTE)
+    for (const desk of [day, other]) {
+      desk.computer.isAlone = true
+      desk.computer.kill()
+      damage(desk.computer.dataFolder, /-sessions-.*json$/)
+    }
+    // It has never done the automatic work, so nobody misses its logins.
+    await other.restart()
+    await pass(HOUR)
+    const asked = (lines: string[]) => lines.filter((text) => text.includes('로그인된 스토어가 없습니다'))
+    expect(asked(await other.told())).toEqual([])
+    await restart()
+    await pass(HOUR)
+    expect(asked(await told())).toHaveLength(1)
+  },
+)
 
 scene(
   'a seller whose disk is full hears why nothing is done, and everything follows once there is room',
@@ -70,4 +86,12 @@ function fillDisk(folder: string) {
     return openSync(path, flags, mode)
   })
   return () => use(openSync)
+}
+
+/** What a power cut leaves of files that were not flushed. */
+function damage(folder: string, which: RegExp) {
+  for (const name of readdirSync(folder).filter((one) => which.test(one))) {
+    const file = join(folder, name)
+    writeFileSync(file, Buffer.alloc(readFileSync(file).length))
+  }
 }

@@ -11,7 +11,10 @@ const STANDING_LOOKS = 30
 
 interface WorkPlaceDeps {
   clock: Pick<Clock, 'now'>
-  lease: Pick<AutomationLeaseManager, 'onChanged' | 'snapshot' | 'standing' | 'giveBack' | 'heartbeat'>
+  lease: Pick<
+    AutomationLeaseManager,
+    'onChanged' | 'snapshot' | 'standing' | 'isMissedHere' | 'giveBack' | 'heartbeat'
+  >
   /** Whether an account of a marketplace is logged in on this computer, as far as is known without asking. */
   hasLogin: () => boolean
   /** Nothing is done by itself that has to be written down before, or the settings can't be saved on this computer. */
@@ -29,6 +32,8 @@ export class WorkPlace {
   /** This computer had the work when the backend last said so. */
   #hadWork = false
   #withoutLoginSince: number | undefined
+  /** The seller knows that it is logged in nowhere. */
+  #isLoginAsked = false
   /** For how many looks the work has stood still: nobody says whether this computer still has it, or its disk is full. */
   #stands = 0
   readonly #stop: Unsubscribe
@@ -42,6 +47,7 @@ export class WorkPlace {
   readonly signedOut = () => {
     this.#hadWork = false
     this.#withoutLoginSince = undefined
+    this.#isLoginAsked = false
     this.#stands = 0
   }
 
@@ -53,20 +59,25 @@ export class WorkPlace {
     if (hasLogin()) {
       const isNew = this.#withoutLoginSince !== undefined
       this.#withoutLoginSince = undefined
+      this.#isLoginAsked = false
       // Nobody may have the work, and this computer can do it now.
       if (isNew && !lease.snapshot().isOwner) await lease.heartbeat()
       return
     }
     // In case the clock was set back.
     this.#withoutLoginSince = Math.min(this.#withoutLoginSince ?? now, now)
-    if (!lease.snapshot().isOwner || now - this.#withoutLoginSince < PATIENCE_MS) return
+    const { isOwner } = lease.snapshot()
+    // A run that has found no logins when it began never gets the work.
+    const isMissed = !this.#isLoginAsked && lease.isMissedHere()
+    if (!(isOwner || isMissed) || now - this.#withoutLoginSince < PATIENCE_MS) return
+    this.#isLoginAsked = true
     this.#tell(
       '이 PC에서 자동 처리를 멈췄습니다',
       '로그인된 스토어가 없습니다. 스토어에 로그인하면 주문 수집과 자동 처리를 다시 시작합니다.',
       // A login that others end again and again comes back every few hours, also at night.
       `no-login:${koreanDay(now)}`,
     )
-    await lease.giveBack()
+    if (isOwner) await lease.giveBack()
     // Only now: the answer to a heartbeat may have come meanwhile.
     this.#hadWork = false
   }
