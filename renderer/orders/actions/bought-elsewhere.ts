@@ -10,7 +10,7 @@ import { sendLines } from './send-lines'
 import { type MethodPanel, type MethodView, tell, type UnsettledOrder } from './supplier-methods'
 
 const WARNING =
-  '자동 발주를 하는 다른 PC는 이 표시를 모릅니다. 같은 주문을 또 발주하지 않도록 발주확인도 바로 하세요.'
+  '이 표시는 이 PC에만 남습니다. 다른 PC가 자동 처리를 맡았을 때 같은 주문을 또 발주하지 않도록 발주확인도 바로 하세요.'
 
 /** Marks the order as bought elsewhere. */
 export function elsewherePanel(
@@ -25,7 +25,7 @@ export function elsewherePanel(
   panel.append(field('메모 (선택)', memo), element('p', '개인정보는 입력하지 마세요', 'muted small-text'))
   const warning = element('p', WARNING, 'alert warning')
   const confirmToo = checkbox('발주확인도 함께', true)
-  void buysElsewhere(ownerclanLines).then((does) =>
+  void mayBeBought(ownerclanLines).then((does) =>
     repaint(view.dialog, () => panel.append(...(does ? [warning, confirmToo.label] : []))),
   )
   const { storeId } = group.representative
@@ -65,16 +65,12 @@ export function elsewherePanel(
 }
 
 /**
- * Marks of what was bought elsewhere stay on this computer. When another one buys new orders by itself, it would buy these
- * lines as well, unless they are confirmed.
+ * Marks of what was bought elsewhere stay on this computer. Another one that buys new orders by itself, now or as soon as
+ * this one is switched off, would buy these lines as well, unless they are confirmed.
  */
-async function buysElsewhere(lines: readonly OrderLine[]): Promise<boolean> {
+async function mayBeBought(lines: readonly OrderLine[]): Promise<boolean> {
   const open = lines.find(({ placingOrderAt }) => !placingOrderAt)
   if (open === undefined) return false
-  const [lease, settings] = await Promise.all([
-    ask(kovela.automation.status()),
-    ask(kovela.app.getSettings()),
-  ])
-  const buysAlone = settings.ok && entryOf(settings.data.autoOrderStores, open.storeId)?.enabled
-  return Boolean(buysAlone) && lease.ok && !lease.data.isOwner
+  const settings = await ask(kovela.app.getSettings())
+  return settings.ok && entryOf(settings.data.autoOrderStores, open.storeId)?.enabled === true
 }

@@ -92,10 +92,8 @@ test('an order that cannot be bought is marked as bought only by a seller who sa
   expect(screen.calls('actions.markSupplierOrdered')).toHaveLength(1)
 })
 
-test('what was bought elsewhere is confirmed, too, when another computer would buy it again', async () => {
-  const backend = someBackend()
-  Object.assign(backend.lease, { owner: false, isOwner: false })
-  const screen = await stage.open({ backend })
+test('what was bought elsewhere is confirmed, too, so that no other computer buys it again', async () => {
+  const screen = await stage.open()
   const mark = async () => {
     await pressStep(screen, '허생', 'OC 발주')
     await screen.press('외부에서 직접 발주')
