@@ -1,8 +1,9 @@
 import { expect } from 'vitest'
+import { HOUR } from '../../shared/base/time'
 import { marketAreas as markets } from '../../shared/market/marketplace'
 import { scene } from './scene'
 
-/* Purchases that somebody changes at the supplier's own site. */
+/* What somebody notes or changes at the supplier's own site. */
 
 scene(
   'an order is not bought again when its purchase has another memo and receiver, unless that is for another order now',
@@ -55,6 +56,30 @@ scene(
     await collect()
     expect(orders.map(({ status }) => status)).toEqual(markets.flatMap(() => ['DELIVERING', 'PAYED']))
     const asks = (await told()).filter((text) => text.includes('오너클랜 송장 확인 필요'))
+    expect(asks).toHaveLength(markets.length)
+  },
+)
+
+scene(
+  'goods for somebody else that were noted with the number of an order do not count as bought for it',
+  async ({ shop, colleague, collect, pass, shown, told, world: { time } }) => {
+    const orders = markets.flatMap((market) =>
+      [true, false].map((isForBuyer) => {
+        const { order } = shop(market)
+        const [noted, other] = [order(), order()]
+        if (isForBuyer) other.purchase.buyer = noted.purchase.buyer
+        colleague.buysByHand(other, noted.purchase.orderNo)
+        // It was ordered on the telephone.
+        Object.assign(other, { status: 'CANCELED', claim: 'CANCEL_DONE', claimedAt: time.now() })
+        return noted
+      }),
+    )
+    await collect()
+    await pass(3 * HOUR)
+    const states: unknown[] = []
+    for (const order of orders) states.push((await shown(order))?.ownerclan?.state)
+    expect(states).toEqual(markets.flatMap(() => ['ordered', 'review']))
+    const asks = (await told()).filter((text) => text.includes('자동 발주하지 못한 주문 1건'))
     expect(asks).toHaveLength(markets.length)
   },
 )
