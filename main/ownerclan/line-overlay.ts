@@ -1,5 +1,5 @@
 import type { OrderLine } from '../../shared/orders/order-line'
-import type { OwnerclanInfo, OwnerclanLink } from '../../shared/ownerclan/match-record'
+import { isByMemo, type OwnerclanInfo, type OwnerclanLink } from '../../shared/ownerclan/match-record'
 import { liveLinks } from '../../shared/ownerclan/purchases'
 import { boughtForOthers } from './purchases/duplicates'
 import { OC_UNCERTAIN_MESSAGE } from './purchases/ordering'
@@ -34,7 +34,7 @@ export class PurchaseOverlay {
   }
 }
 
-const isNamed = ({ matchMethod }: OwnerclanLink) => matchMethod === 'sellerNote' || matchMethod === 'note'
+const isNamed = ({ matchMethod }: OwnerclanLink) => isByMemo(matchMethod)
 
 const suspected = (info: OwnerclanInfo): OwnerclanInfo => ({
   ...info,

@@ -10,7 +10,10 @@ export const marketShipped = (line: OrderLine): boolean =>
   Boolean(line.invoiceNo) || isWithCourier(line) || isShipped(line)
 
 /** The supplier has sent what was bought. */
-export const isSent = ({ ocStatus, trackingNumber }: OwnerclanLink): boolean =>
+export const isSent = ({
+  ocStatus,
+  trackingNumber,
+}: Pick<OwnerclanLink, 'ocStatus' | 'trackingNumber'>): boolean =>
   Boolean(trackingNumber) || ocStatus === 'shipped' || ocStatus === 'delivered'
 
 /** The same, also when only the supplier knows it. */

@@ -1,7 +1,13 @@
 export type OwnerclanMatchState =
   'ordered' | 'review' | 'suspect' | 'cancelled' | 'not-ordered' | 'unknown' | 'error'
 
-type OwnerclanMatchMethod = 'sellerNote' | 'note' | 'heuristic' | 'recipient' | 'duplicate_suspect'
+/** The memos of a purchase in which an order's number may stand. */
+export type MemoField = 'sellerNote' | 'note'
+
+type OwnerclanMatchMethod = MemoField | 'heuristic' | 'recipient' | 'duplicate_suspect'
+
+/** Whether a memo names the order, which proves for whom it was bought. All else is a guess. */
+export const isByMemo = (method: unknown): method is MemoField => method === 'sellerNote' || method === 'note'
 
 /** A supplier purchase that belongs to a line. */
 export interface OwnerclanLink {
@@ -10,7 +16,7 @@ export interface OwnerclanLink {
   trackingNumber?: string
   shippingCompany?: string
   amount?: number
-  matchMethod?: 'sellerNote' | 'note' | 'heuristic'
+  matchMethod?: MemoField | 'heuristic'
   /** The line's own item, or only what other lines of its order need. Anything else may stand in for the line's item. */
   holds?: 'item' | 'others'
   /** It holds fewer pieces than the line needs: the supplier has cancelled some. */

@@ -1,7 +1,7 @@
 import type { OrderLine } from '../orders/order-line'
 import { MINUTE } from '../base/time'
 import { isCancelledOrder } from '../orders/order-category'
-import type { OwnerclanCandidate, OwnerclanInfo, OwnerclanLink } from './match-record'
+import type { MemoField, OwnerclanCandidate, OwnerclanInfo, OwnerclanLink } from './match-record'
 import { deriveLumaroOrOwnerclanProductId } from './product-code'
 import type { OwnerclanOrder } from './purchase-record'
 import { type PurchaseIndex, isReceiverKnown, isSentElsewhere } from './purchase-index'
@@ -24,7 +24,6 @@ type Matched = Pick<
   | 'receiverTelNo1'
   | 'orderedAt'
 >
-type ExactMethod = 'sellerNote' | 'note'
 
 /**
  * Finds out whether a line was bought from the supplier. A memo that names the order proves it, unless what was bought
@@ -173,7 +172,7 @@ function summarize(
   line: Matched,
   purchases: PurchaseIndex,
   found: readonly OwnerclanOrder[],
-  method: ExactMethod | 'heuristic',
+  method: MemoField | 'heuristic',
 ): OwnerclanInfo {
   const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
   const links = found.map((purchase): OwnerclanLink => {

@@ -1,5 +1,6 @@
 import { groupBy } from '../base/lists'
 import type { OrderLine } from '../orders/order-line'
+import type { MemoField } from './match-record'
 import { type Goods, type OrderedLine, PurchaseAccount } from './purchase-account'
 import { deriveLumaroOrOwnerclanProductId } from './product-code'
 import type { OwnerclanOrder } from './purchase-record'
@@ -43,8 +44,6 @@ export function asOrdered<Line extends Sought>(line: Line, known: Sought = {}): 
   const { receiverName, receiverTelNo1 } = known
   return { ...line, receiverName, receiverTelNo1, orderedAt, sellerProductCode }
 }
-
-type NoteField = 'sellerNote' | 'note'
 
 const WORDS = /[A-Za-z0-9]+/g
 /** What may be the number of an order, also of one that we don't know. Phone numbers begin with 0. */
@@ -150,7 +149,7 @@ export class PurchaseIndex {
   }
 
   /** Those whose memo names the order. */
-  naming(field: NoteField, orderId: string): OwnerclanOrder[] {
+  naming(field: MemoField, orderId: string): OwnerclanOrder[] {
     // Each word of the id is also a word of a memo that names it.
     const word = firstWordOf(orderId)
     const possible = word === undefined ? this.all : (this.#named[field].get(word) ?? [])
