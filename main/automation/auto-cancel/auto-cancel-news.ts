@@ -2,6 +2,8 @@ import { refundedPurchases } from '../../../shared/automation/auto-cancel'
 import { autoCancelChip } from '../../../shared/automation/chips'
 import type { AutoCancelState } from '../../../shared/automation/marks'
 import type { KakaoEventName } from '../../../shared/notices/kakao-event'
+import { marketCancelSettled } from '../../../shared/orders/actions/cancellation'
+import { linesOf } from '../../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
 import { type AutoCancelEntry, CHECK_RESULT, type OcCancelEvent } from './auto-cancel-journal'
@@ -14,6 +16,7 @@ const furtherTexts: { readonly [State in AutoCancelState]?: string } = {
   shipped: '상품이 이미 출발해 자동으로 취소하지 않았습니다',
   pending: '오너클랜의 답을 기다리고 있습니다',
 }
+const SENT_AND_REFUNDED = '환불된 상품이 이미 출발해 구매자에게서 돌려받아야 합니다'
 
 /** Tells the seller what has become of cancelled orders, each thing once. */
 export class AutoCancelNews {
@@ -51,7 +54,8 @@ export class AutoCancelNews {
       this.#undone.add(storeId)
       return
     }
-    const text = row.reason ?? furtherTexts[state] ?? autoCancelChip(row)
+    const further = state === 'shipped' && this.#isRefunded(row) ? SENT_AND_REFUNDED : furtherTexts[state]
+    const text = row.reason ?? further ?? autoCancelChip(row)
     if (state === 'shipped') this.#message(row, 'cancel_shipped', 'shipped')
     else if (state !== 'pending') this.#message(row, 'auto_order_failure', state, text)
     this.#news.inform(
@@ -64,6 +68,15 @@ export class AutoCancelNews {
       },
       () => this.#told(key, state),
     )
+  }
+
+  /** Somebody has approved it in the center, or the goods were bought at the last moment. */
+  #isRefunded({ storeId, productOrderNos }: AutoCancelEntry): boolean {
+    const lines = linesOf(this.deps.lines(), storeId)
+    return productOrderNos.every((number) => {
+      const line = lines.get(number)
+      return line !== undefined && marketCancelSettled(line)
+    })
   }
 
   /** The supplier has cancelled a purchase, or will look at it. */
