@@ -63,6 +63,7 @@ const open = ({ market = 'naver', filling = {}, registration = {} }: Options = {
       return { state: loggedIn.has(storeId) ? 'logged-in' : 'logged-out' }
     },
     register,
+    counted: () => {},
     filling: {
       every: HOUR,
       mostProducts: 500,

@@ -24,6 +24,8 @@ interface AutoFillDeps {
   isBusy: (storeId: string) => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
   register: RegisterProducts
+  /** Hears how many products the store has now. That may pause its filling. */
+  counted: (storeId: string, current: number) => void
 }
 
 /** Keeps the stores of one marketplace as full as their sellers want. */
@@ -104,6 +106,7 @@ export class AutoFill {
   async #missing(storeId: string): Promise<number> {
     const { market, filling, settings } = this.deps
     const { current, room } = await filling.capacity(storeId)
+    this.deps.counted(storeId, current)
     // The seller may have changed it while the marketplace was asked.
     const setting = entryOf(settings().autoFillStores, storeId)
     if (!setting?.enabled) return 0

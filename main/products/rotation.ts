@@ -28,7 +28,7 @@ interface RotationDeps extends Omit<ExchangeDeps, 'history'> {
   registrationObstacle: (storeId: string) => Promise<string | undefined>
   /** How many more products the store may get today. */
   allowance: (storeId: string) => Promise<number>
-  /** Whether automatic filling still has products to register. */
+  /** Whether automatic filling still has products to register. Also looks whether the store is closed. */
   isFillIncomplete: (storeId: string) => Promise<boolean>
   /** See `OtherExchanges`. */
   hadOtherExchange: (storeId: string, count: number) => Promise<boolean | undefined>
@@ -137,7 +137,7 @@ export class Rotation {
     const { storeId } = store
     if (!(await this.#canReplace(storeId, due.count))) return undefined
     if ((await this.deps.checkStatus(storeId)).state !== 'logged-in') return undefined
-    if (isFilled(this.deps.settings(), storeId) && (await this.#waitsForFill(storeId))) return undefined
+    if (await this.#waitsForFill(storeId)) return undefined
     if (due.mayDelete) {
       const hadOther = await this.deps.hadOtherExchange(storeId, due.count)
       if (hadOther === undefined) return undefined

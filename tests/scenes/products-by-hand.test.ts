@@ -34,3 +34,21 @@ scene(
     for (const { market, look, stopped } of goods) expect(look(stopped)?.state, market).toBe('other')
   },
 )
+
+scene('a shop that its seller closes in the center is opened again by nobody else', async (day) => {
+  const { shop, seller, restart, pass, told } = day
+  const { storeId, listings, stopSale } = shop('smartstore')
+  const sold = () => listings().filter(({ state }) => state === 'on sale')
+  const fill = { enabled: true, mode: 'count', count: listings().length } as const
+  await seller.app.setSettings({ autoFillStores: { [storeId]: fill } })
+  await pass(90 * MINUTE)
+  sold().forEach(stopSale)
+  await restart()
+  await pass(3 * HOUR)
+  expect(sold()).toEqual([])
+  expect((await told()).filter((text) => text.startsWith('자동 채우기를 일시 중지'))).toHaveLength(1)
+  // Whoever goes on wants new ones.
+  await seller.app.setSettings({ autoFillPaused: { [storeId]: false } })
+  await pass(3 * HOUR)
+  expect(sold().length).toBeGreaterThan(0)
+})

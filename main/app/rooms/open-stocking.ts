@@ -6,6 +6,7 @@ import { productsByNumber } from '../../market/products/deletion'
 import { delayIn } from '../../market/traffic/jitter'
 import { STARTUP_DELAY } from '../../market/traffic/market-limits'
 import { AutoFill } from '../../products/auto-fill'
+import { ClosedStores } from '../../products/closed-stores'
 import { OtherExchanges } from '../../products/other-exchanges'
 import { Rotation } from '../../products/rotation'
 import type { AppContext } from '../app-context'
@@ -29,8 +30,8 @@ interface StockingOptions {
 
 /** What keeps the stores stocked by itself: it fills them up, and exchanges what does not sell. */
 export function openStocking(
-  { shell, clock, ends, file, productOperations }: AppContext,
-  { settings }: Account,
+  { shell, clock, ends, file, notices, productOperations }: AppContext,
+  { settings, files }: Account,
   life: Life,
   {
     stores: { list, marketplaceOf },
@@ -51,11 +52,27 @@ export function openStocking(
     register: registration.registerProducts,
   }
   const { automationOwner } = life
+  const closed = new ClosedStores({
+    clock,
+    file: files.own('store-sizes.json'),
+    catalog,
+    settings: settings.getSettings,
+    change: settings.setSettings,
+    notice: (batch) => notices.emit(batch),
+  })
+  ends.add(catalog.onCompared(closed.noteCompared))
   const fills = new Map<MarketplaceType, AutoFill>()
   for (const { type: market, area } of Object.values(marketplaceNames)) {
     const { filling, registration: limits } = markets[market].products
     if (filling === undefined) continue
-    const fill = new AutoFill({ ...deps, market, filling, registration: limits, automationOwner })
+    const fill = new AutoFill({
+      ...deps,
+      market,
+      filling,
+      registration: limits,
+      automationOwner,
+      counted: closed.look,
+    })
     fills.set(market, fill)
     life.recurring({
       name: `auto-fill ${market}`,

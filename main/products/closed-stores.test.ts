@@ -1,0 +1,51 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
+import type { AppSettings } from '../../shared/account/settings-record'
+import { fakeClock } from '../base/fake-clock'
+import { ClosedStores } from './closed-stores'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'closed-stores-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+/** Returns how often the filling of a store was paused. `listed`: how many products its catalog has now. */
+function pausesAfter(work: (stores: ClosedStores) => void, listed: number): number {
+  let settings: AppSettings = {
+    ...DEFAULT_APP_SETTINGS,
+    autoFillStores: { a: { enabled: true, mode: 'limit', count: 1 } },
+  }
+  let notices = 0
+  const stores = new ClosedStores({
+    clock: fakeClock(),
+    file: join(folder, 'store-sizes.json'),
+    catalog: { count: () => listed },
+    settings: () => settings,
+    change: (patch) => (settings = { ...settings, ...patch }),
+    notice: () => notices++,
+  })
+  work(stores)
+  expect(settings.autoFillPaused?.a ?? false).toBe(notices > 0)
+  return notices
+}
+
+test.each([
+  ['nearly all', 100, 10, 1],
+  ['half of them', 100, 100, 0],
+  ['a few of a small store', 8, 0, 0],
+])('a store that has lost %s since the last comparison', (_, removed, left, pauses) => {
+  expect(pausesAfter((stores) => stores.noteCompared({ storeId: 'a', removed }), left)).toBe(pauses)
+})
+
+test.each([
+  ['its products are only stopped', [500, 10, 10], 500, 1],
+  ['we have deleted them', [500, 10], 10, 0],
+  ['they were stopped long ago', [10, 10], 500, 0],
+])('a store that counts few products because %s', (_, counts, listed, pauses) => {
+  const look = (stores: ClosedStores) => counts.forEach((count) => stores.look('a', count))
+  expect(pausesAfter(look, listed)).toBe(pauses)
+})

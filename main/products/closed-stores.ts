@@ -1,0 +1,82 @@
+import type { AppSettings, AppSettingsPatch } from '../../shared/account/settings-record'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import { isFilled, isPaused } from '../../shared/products/keeping/fill'
+import { entryOf } from '../../shared/stores/per-store'
+import type { Clock } from '../base/clock'
+import { addMissing, keepState, type KeptState, savedMap, type StateFile } from '../base/state-file'
+import type { ComparedCatalog, ProductCatalog } from './catalog/product-catalog'
+
+/** A small store may lose all of its products on one day. */
+const MANY = 20
+
+interface ClosedStoresDeps {
+  clock: Pick<Clock, 'now' | 'after'>
+  file: StateFile
+  catalog: Pick<ProductCatalog, 'count'>
+  settings: () => AppSettings
+  change: (patch: AppSettingsPatch) => unknown
+  notice: (notices: LocalNotice[]) => void
+}
+
+/**
+ * Somebody has ended the sale of nearly all products of a store in its center, such as for the holidays. It must not be
+ * opened again with new ones, so automatic registration pauses there until the seller goes on with it.
+ */
+export class ClosedStores {
+  /** How many products each store had when its marketplace counted them last. */
+  readonly #counts = new Map<string, number>()
+  readonly #kept: KeptState
+
+  constructor(private readonly deps: ClosedStoresDeps) {
+    this.#kept = keepState({
+      ...deps,
+      parse: (json) => savedMap(json, (count) => typeof count === 'number'),
+      take: (saved) => addMissing(this.#counts, saved),
+      content: () => Object.fromEntries(this.#counts),
+      forget: () => this.#counts.clear(),
+    })
+  }
+
+  /** Call it with each comparison of a catalog with its marketplace. What we delete ourselves leaves the catalog before. */
+  readonly noteCompared = ({ storeId, removed = 0 }: Pick<ComparedCatalog, 'storeId' | 'removed'>) => {
+    if (isMost(removed, this.#listed(storeId))) this.#pause(storeId, removed)
+  }
+
+  /**
+   * Call it with how many products the marketplace counts now. SmartStore leaves those out that are only stopped, and the
+   * catalog lists them.
+   */
+  readonly look = (storeId: string, current: number) => {
+    const gone = (this.#counts.get(storeId) ?? 0) - current
+    this.#counts.set(storeId, current)
+    this.#kept.trySave()
+    if (!isMost(gone, current) || !isMost(this.#listed(storeId) - current, current)) return
+    this.#pause(storeId, gone)
+  }
+
+  #listed(storeId: string): number {
+    return this.deps.catalog.count(storeId) ?? 0
+  }
+
+  #pause(storeId: string, gone: number) {
+    const { clock, settings, change, notice } = this.deps
+    const { autoFillPaused, autoRotateStores } = settings()
+    const isKept = isFilled(settings(), storeId) || entryOf(autoRotateStores, storeId)?.enabled === true
+    if (!isKept || isPaused(settings(), storeId)) return
+    change({ autoFillPaused: { ...autoFillPaused, [storeId]: true } })
+    const createdAt = clock.now()
+    notice([
+      {
+        notificationId: `closed-store:${storeId}:${createdAt}`,
+        createdAt,
+        handler: 'human',
+        type: 'closed-store',
+        title: '자동 채우기를 일시 중지했습니다',
+        body: `판매자센터에서 상품 ${gone}개가 판매중지되거나 삭제되어, 쉬는 스토어에 새 상품을 올리지 않습니다. 다시 채우려면 상품관리에서 ‘다시 시작’을 누르세요.`,
+        storeId,
+      },
+    ])
+  }
+}
+
+const isMost = (gone: number, left: number): boolean => gone >= MANY && gone > 4 * left
