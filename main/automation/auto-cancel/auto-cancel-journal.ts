@@ -6,6 +6,7 @@ import {
   marketCancelSettled,
   needsMarketApproval,
 } from '../../../shared/orders/actions/cancellation'
+import { linesOf } from '../../../shared/orders/actions/eligible-lines'
 import type { OrderLine, OrderPart } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
 import type { Clock } from '../../base/clock'
@@ -142,4 +143,13 @@ export function overOf(old: AutoCancelEntry | undefined, cancelled: readonly Ord
     marketCancelSettled(line) &&
     (old.reason !== PARTLY || isPartlyCancelled(line))
   return cancelled.filter(isOver).map(({ productOrderNo }) => productOrderNo)
+}
+
+/** The marketplace shows that all of its approvals have arrived. */
+export function isApproved(
+  { storeId, approveAttempted }: AutoCancelEntry,
+  lines: readonly OrderLine[],
+): boolean {
+  const known = linesOf(lines.filter(marketCancelSettled), storeId)
+  return approveAttempted.length > 0 && approveAttempted.every((number) => known.has(number))
 }

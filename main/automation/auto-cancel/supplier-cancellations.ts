@@ -12,6 +12,39 @@ import type { Journal } from '../journal'
 /** So long a purchase that can still be cancelled is tried again, whatever the supplier says. */
 const PATIENCE = HOUR
 
+interface Way {
+  method: 'cancel' | 'request'
+  /** Where it stands that this was tried. */
+  attempts: 'ocCancelAttempted' | 'ocRequestAttempted'
+  /** The supplier's, when it has worked. */
+  answer: string
+  /** What the purchase has become then: the usual one, and any better. */
+  good: readonly [OcCancelClass, ...OcCancelClass[]]
+  news: OcCancelEvent
+  /** What the seller reads when an earlier run has tried it, and nothing has come of that. */
+  unheard: string
+}
+
+/** While the goods are being packed, the supplier can only be asked. */
+const ways: Readonly<Record<'cancellable' | 'requestable', Way>> = {
+  cancellable: {
+    method: 'cancel',
+    attempts: 'ocCancelAttempted',
+    answer: 'cancelled',
+    good: ['cancelled'],
+    news: 'cancel_oc_cancelled',
+    unheard: CHECK_RESULT,
+  },
+  requestable: {
+    method: 'request',
+    attempts: 'ocRequestAttempted',
+    answer: 'cancelRequested',
+    good: ['requested', 'cancelled'],
+    news: 'cancel_oc_requested',
+    unheard: '오너클랜이 취소요청을 받지 않았습니다',
+  },
+}
+
 /** One order in one run. */
 export interface Turn {
   store: Store
@@ -30,7 +63,7 @@ interface Collaborators extends SupplierDeps {
   /** Whether a purchase of this order may be cancelled now. */
   mayChange: (turn: Turn) => boolean
   /** Writes down what has become of the order, and tells the seller. */
-  end: (row: AutoCancelEntry, state: AutoCancelState, reason?: string) => void
+  end: (row: AutoCancelEntry, state: AutoCancelState, reason?: string) => undefined
   /** The supplier has done it, or will look at it. */
   tell: (row: AutoCancelEntry, event: OcCancelEvent) => void
   /** Has the store's next run come soon. */
@@ -83,52 +116,52 @@ export class SupplierCancellations {
     return !isAsked
   }
 
-  /** Returns its new state, or undefined when the order ends here. */
+  /** Returns its new state, or undefined when nothing more can be done for the order in this run. */
   async #cancelOne(
     turn: Turn,
     purchaseId: string,
-    state: 'cancellable' | 'requestable',
+    state: keyof typeof ways,
   ): Promise<OcCancelClass | undefined> {
-    const { store } = turn
-    const { oc, journal, end } = this.deps
-    const isRequest = state === 'requestable'
-    if (!this.deps.mayChange(turn)) return undefined
-    const list = isRequest ? 'ocRequestAttempted' : 'ocCancelAttempted'
-    if (turn.row[list].includes(purchaseId)) {
-      end(turn.row, 'manual', isRequest ? '오너클랜이 취소요청을 받지 않았습니다' : CHECK_RESULT)
-      return undefined
-    }
+    const { journal, end, mayChange, tell } = this.deps
+    const { attempts, good, news, unheard } = ways[state]
+    if (!mayChange(turn)) return undefined
+    if (turn.row[attempts].includes(purchaseId)) return end(turn.row, 'manual', unheard)
     // On the disk before it is sent: it is never sent again unless the supplier says that nothing has come of it.
     const before = turn.row
-    turn.row = { ...before, [list]: [...before[list], purchaseId] }
+    turn.row = { ...before, [attempts]: [...before[attempts], purchaseId] }
     journal.write(turn.row)
-    let failure: unknown
-    const answer = await (isRequest ? oc.request : oc.cancel)(store, purchaseId).catch((error: unknown) => {
-      failure = error
-    })
-    const wanted = isRequest ? 'cancelRequested' : 'cancelled'
-    const result: OcCancelClass =
-      answer === wanted
-        ? isRequest
-          ? 'requested'
-          : 'cancelled'
-        : await oc.status(store, purchaseId).then(classifyOcOrder, () => 'unknown' as const)
-    if (result !== 'cancelled' && !(isRequest && result === 'requested')) {
-      // It has gone on just now.
-      if (!isRequest && result === 'requestable') return this.#cancelOne(turn, purchaseId, result)
-      if (result === 'shipped') end(turn.row, 'shipped')
-      else if (isPassing(failure) || (result === state && this.#hasJustFailed(before))) {
-        // To cancel it twice would do no harm, and the next run looks at it first.
-        journal.write(before)
-        this.#tryAgain(before)
-      } else end(turn.row, 'failed', '오너클랜 자동 취소 실패')
-      return undefined
+    const { result, failure } = await this.#send(turn.store, purchaseId, state)
+    if (good.includes(result)) {
+      // What fails from now on is another failure.
+      this.#failedSince.delete(orderKey(turn.row))
+      tell(turn.row, news)
+      turn.row = journal.get(orderKey(turn.row)) ?? turn.row
+      return result
     }
-    // What fails from now on is another failure.
-    this.#failedSince.delete(orderKey(turn.row))
-    this.deps.tell(turn.row, isRequest ? 'cancel_oc_requested' : 'cancel_oc_cancelled')
-    turn.row = journal.get(orderKey(turn.row)) ?? turn.row
-    return result
+    if (result === 'shipped') return end(turn.row, 'shipped')
+    // It is being packed since just now.
+    if (state === 'cancellable' && result === 'requestable') return this.#cancelOne(turn, purchaseId, result)
+    const mayWorkLater = isPassing(failure) || (result === state && this.#hasJustFailed(before))
+    if (!mayWorkLater) return end(turn.row, 'failed', '오너클랜 자동 취소 실패')
+    // To cancel it twice would do no harm, and the next run looks at it first.
+    journal.write(before)
+    this.#tryAgain(before)
+    return undefined
+  }
+
+  /** Returns what the purchase has become, and what has failed, if anything has. */
+  async #send(
+    store: Store,
+    purchaseId: string,
+    state: keyof typeof ways,
+  ): Promise<{ result: OcCancelClass; failure?: unknown }> {
+    const { oc } = this.deps
+    const { method, answer, good } = ways[state]
+    let failure: unknown
+    const status = await oc[method](store, purchaseId).catch((error: unknown) => void (failure = error))
+    if (status === answer) return { result: good[0] }
+    const result = await oc.status(store, purchaseId).then(classifyOcOrder, () => 'unknown' as const)
+    return { result, failure }
   }
 
   /** Soon, but only the first time: the supplier may never do it, and each try has the store collected again. */
