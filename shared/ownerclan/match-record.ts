@@ -52,6 +52,8 @@ export interface OwnerclanInfo {
   candidates?: OwnerclanCandidate[]
   message?: string
   confirmed?: boolean
+  /** Somebody has bought the same once more for the receiver, and no order is known that needs it. */
+  isAgain?: true
 }
 
 export interface OrderMargin {

@@ -121,6 +121,14 @@ export class PurchaseIndex {
     return this.#unnamedTo(key).filter((purchase) => !isForOthers(purchase))
   }
 
+  /** Those of them that hold the line's item, though no order of the receiver waits for it that has no purchase yet. */
+  spareFor(line: Sought): OwnerclanOrder[] {
+    const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
+    const key = receiverKey(line.receiverName, line.receiverTelNo1)
+    if (key === undefined || itemKey === null) return []
+    return this.unnamedFor(line).filter((purchase) => this.#unnamedAccount(key).leftOf(purchase).has(itemKey))
+  }
+
   /** People also write other memos than an order's number, such as the marketplace. */
   #unnamedTo(key: string): OwnerclanOrder[] {
     const isUnnamed = (purchase: OwnerclanOrder) =>

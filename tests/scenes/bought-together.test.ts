@@ -201,3 +201,25 @@ scene(
     expect(asks).toHaveLength(markets.length)
   },
 )
+
+scene(
+  'the seller hears of goods that a colleague buys once more without a number, unless another order needs them',
+  async ({ shop, colleague, collect, supplier, told }) => {
+    const orders = markets.map((market) => {
+      const { product, order } = shop(market)
+      const wanted = product()
+      return { again: order(wanted), once: order(wanted), wanted, order }
+    })
+    await collect()
+    for (const { again, once, wanted, order } of orders) {
+      colleague.buysByHand(again, '네이버')
+      const next = Object.assign(order(wanted), { option: once.option, quantity: once.quantity })
+      next.purchase.buyer = once.purchase.buyer
+      colleague.buysByHand(next, '')
+    }
+    await collect()
+    const twice = (await told()).filter((text) => text.includes('중복 발주 의심'))
+    expect(twice).toHaveLength(markets.length)
+    expect(orders.map(({ again }) => supplier.boughtFor(again).length)).toEqual(markets.map(() => 1))
+  },
+)

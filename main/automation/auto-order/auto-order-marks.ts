@@ -32,12 +32,16 @@ export function isUndone({ state, purchaseIds }: AutoOrderEntry, { ownerclan }: 
   return own.length > 0 && liveLinks(own).length === 0
 }
 
-/** Two purchases with the line's item name its order, and nobody has said that both are right. */
+/**
+ * Two purchases with the line's item name its order, and nobody has said that both are right, or one does and another has
+ * the same receiver.
+ */
 export const isBoughtTwice = ({ ownerclan }: OrderLine): boolean =>
-  ownerclan?.state !== 'ordered' &&
-  liveLinks(ownerclan?.links).filter(
-    ({ matchMethod, holds }) => matchMethod !== 'heuristic' && holds === 'item',
-  ).length > 1
+  ownerclan?.state === 'ordered'
+    ? ownerclan.isAgain === true
+    : liveLinks(ownerclan?.links).filter(
+        ({ matchMethod, holds }) => matchMethod !== 'heuristic' && holds === 'item',
+      ).length > 1
 
 /** What the seller sees of automatic ordering on the board. */
 export class AutoOrderMarks {
