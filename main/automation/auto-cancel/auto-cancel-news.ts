@@ -2,11 +2,9 @@ import { refundedPurchases } from '../../../shared/automation/auto-cancel'
 import { autoCancelChip } from '../../../shared/automation/chips'
 import type { AutoCancelState } from '../../../shared/automation/marks'
 import type { KakaoEventName } from '../../../shared/notices/kakao-event'
-import { marketCancelSettled } from '../../../shared/orders/actions/cancellation'
-import { linesOf } from '../../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { orderKey } from '../../../shared/orders/order-view'
-import { type AutoCancelEntry, CHECK_RESULT, type OcCancelEvent } from './auto-cancel-journal'
+import { areRefunded, type AutoCancelEntry, CHECK_RESULT, type OcCancelEvent } from './auto-cancel-journal'
 import type { Journal } from '../journal'
 import { LongWaits } from '../long-waits'
 import { News, type NewsDeps } from '../news'
@@ -54,7 +52,9 @@ export class AutoCancelNews {
       this.#undone.add(storeId)
       return
     }
-    const further = state === 'shipped' && this.#isRefunded(row) ? SENT_AND_REFUNDED : furtherTexts[state]
+    // Somebody has approved it in the center, or the goods were bought at the last moment.
+    const isRefunded = areRefunded(storeId, row.productOrderNos, this.deps.lines())
+    const further = state === 'shipped' && isRefunded ? SENT_AND_REFUNDED : furtherTexts[state]
     const text = row.reason ?? further ?? autoCancelChip(row)
     if (state === 'shipped') this.#message(row, 'cancel_shipped', 'shipped')
     else if (state !== 'pending') this.#message(row, 'auto_order_failure', state, text)
@@ -68,15 +68,6 @@ export class AutoCancelNews {
       },
       () => this.#told(key, state),
     )
-  }
-
-  /** Somebody has approved it in the center, or the goods were bought at the last moment. */
-  #isRefunded({ storeId, productOrderNos }: AutoCancelEntry): boolean {
-    const lines = linesOf(this.deps.lines(), storeId)
-    return productOrderNos.every((number) => {
-      const line = lines.get(number)
-      return line !== undefined && marketCancelSettled(line)
-    })
   }
 
   /** The supplier has cancelled a purchase, or will look at it. */

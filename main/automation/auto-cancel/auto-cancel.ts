@@ -18,11 +18,11 @@ import type { Clock } from '../../base/clock'
 import { diag } from '../../diagnostics/diag'
 import type { PurchaseRow } from '../../ownerclan/services'
 import {
+  areRefunded,
   type AutoCancelEntry,
   autoCancelJournal,
   CHECK_RESULT,
   cutReason,
-  isApproved,
   isFurther,
   isTerminal,
   overOf,
@@ -351,11 +351,13 @@ export class AutoCancel {
   #isFinished(old: AutoCancelEntry, lines: readonly OrderLine[]): boolean {
     const covered = lines.filter(({ productOrderNo }) => old.productOrderNos.includes(productOrderNo))
     const isPaid = covered.some(({ productOrderStatus }) => productOrderStatus === 'PAYED')
+    const { storeId, approveAttempted } = old
     const isWithdrawn = old.state !== 'withdrawn' && isPaid && !covered.some(isCancelClaim)
     if (isWithdrawn) this.#withdraw(old, covered)
     else if (old.state !== 'uncertain') return false
-    else if (isApproved(old, lines)) this.#end(old, 'done')
-    else if (this.#isDueAgain(old, lines)) return false
+    else if (approveAttempted.length > 0 && areRefunded(storeId, approveAttempted, lines)) {
+      this.#end(old, 'done')
+    } else if (this.#isDueAgain(old, lines)) return false
     else this.#news.tell(old)
     return true
   }
