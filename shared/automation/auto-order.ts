@@ -16,8 +16,8 @@ export const AUTO_ORDER_MAX_ATTEMPTS = 5
 /** An older order is left to the seller. */
 const LONGEST_WAIT = 13 * DAY
 
-/** What is left of the payment at SmartStore is not known before the order is settled. */
-const NAVER_FEE_RATE = 0.048
+/** In percent. What is left of the payment at SmartStore is not known before the order is settled. */
+export const NAVER_FEE_RATE = 4.8
 
 interface AutoOrderEligibilityContext {
   /** What the seller has set for the store. */
@@ -99,7 +99,7 @@ const isAmount = (value: number) => Number.isFinite(value) && value >= 0
 export function autoOrderProfitRate(
   revenue: number,
   cost: number,
-  fee = Math.round(revenue * NAVER_FEE_RATE),
+  fee = Math.round((revenue * NAVER_FEE_RATE) / 100),
 ): number | undefined {
   if (!isAmount(revenue) || revenue === 0 || !isAmount(cost) || !isAmount(fee)) return undefined
   return ((revenue - cost - fee) / revenue) * 100

@@ -33,6 +33,8 @@ const orderedOf = ({ most, quantity }: OrderedLine) => most ?? quantity
  */
 export class PurchaseAccount {
   readonly #bought: Goods
+  /** What was bought, and cancelled then. */
+  readonly #undone: Goods
   readonly #ordered: Goods
   /** Beyond all that was ordered. */
   #more: Left | undefined
@@ -43,8 +45,8 @@ export class PurchaseAccount {
     readonly purchases: readonly OwnerclanOrder[],
     readonly lines: readonly OrderedLine[],
   ) {
-    const live = purchases.filter((purchase) => !isCancelled(purchase))
-    this.#bought = quantitiesOf(live.flatMap(({ products }) => products ?? []))
+    this.#bought = goodsIn(purchases.filter((purchase) => !isCancelled(purchase)))
+    this.#undone = goodsIn(purchases.filter(isCancelled))
     this.#ordered = sumOf(lines, orderedOf)
   }
 
@@ -58,7 +60,7 @@ export class PurchaseAccount {
 
   /** A cancelled line whose goods were cancelled, too, needs none any more. What is bought after that is for somebody else. */
   #countUnneeded(): Left {
-    const undone = quantitiesOf(this.purchases.filter(isCancelled).flatMap(({ products }) => products ?? []))
+    const undone = this.#undone
     const refunded = sumOf(
       this.lines.filter((line) => line.isCancelled),
       orderedOf,
@@ -73,19 +75,16 @@ export class PurchaseAccount {
    * that was sold out.
    */
   hasMore(purchase: OwnerclanOrder): boolean {
-    const more = this.#beyondOrders
+    const more = (this.#more ??= this.#countLeft(this.#ordered))
     return partOf(purchase, more).size > 0 && more.count > this.#missing()
   }
 
-  /** Whether something is left of a purchase while all that was ordered is there. */
+  /** The same, and all that was ordered is there. */
   hasExtra(purchase: OwnerclanOrder): boolean {
-    return partOf(purchase, this.#beyondOrders).size > 0 && this.#missing() === 0
+    return this.hasMore(purchase) && this.#missing() === 0
   }
 
-  get #beyondOrders(): Left {
-    return (this.#more ??= this.#countLeft(this.#ordered))
-  }
-
+  /** How many pieces of what was ordered nobody has bought. */
   #missing(): number {
     const expected = sumOf(this.lines, (line) => (line.isCancelled ? orderedOf(line) : line.quantity))
     const missing = [...expected].map(([item, quantity]) => quantity - (this.#bought.get(item) ?? 0))
@@ -113,20 +112,14 @@ export class PurchaseAccount {
     const products = purchase.products ?? []
     const goods = quantitiesOf(products)
     if (goods.size === 0 || products.some((product) => !product.itemKey)) return false
-    const bought = isCancelled(purchase) ? this.#boughtBefore(goods, itemKey) : this.#bought
+    // What is bought again after a cancellation is for the same line, so a cancelled purchase counts for itself. Of a line
+    // whose product isn't told nobody knows that.
+    const undone = itemKey === null ? this.#undone : goods
+    const bought = isCancelled(purchase) ? undone : this.#bought
     return [...goods.keys()].every((item) => {
       const quantity = bought.get(item) ?? 0
       return quantity > 0 && quantity <= (this.#ordered.get(item) ?? 0)
     })
-  }
-
-  /**
-   * What is bought once more after a cancellation is for the same line. Only of a line whose product isn't told nobody
-   * knows that.
-   */
-  #boughtBefore(goods: Goods, itemKey: string | null): Goods {
-    if (itemKey !== null) return goods
-    return quantitiesOf(this.purchases.filter(isCancelled).flatMap(({ products }) => products ?? []))
   }
 
   /**
@@ -144,6 +137,9 @@ export class PurchaseAccount {
     return this.lines.some((line) => !line.sellerProductCode && line.productOrderNo !== productOrderNo)
   }
 }
+
+const goodsIn = (purchases: readonly OwnerclanOrder[]): Goods =>
+  quantitiesOf(purchases.flatMap(({ products }) => products ?? []))
 
 /** How much of what is left a purchase holds. */
 function partOf(purchase: OwnerclanOrder, { more, count }: Left): Goods {

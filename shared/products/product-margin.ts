@@ -1,10 +1,10 @@
-import { autoOrderProfitRate } from '../automation/auto-order'
+import { autoOrderProfitRate, NAVER_FEE_RATE } from '../automation/auto-order'
 import type { MarketplaceType } from '../market/marketplace'
 import { TOSS_PAYMENT_FEE_RATE } from '../toss/settlement'
 
 /** What the marketplaces keep of a price, in percent. Real fees vary with the category and the seller's grade. */
 export const PRICE_FEE_ESTIMATES = {
-  naver: { feeRate: 4.8 },
+  naver: { feeRate: NAVER_FEE_RATE },
   toss: { saleRate: 8, paymentRate: TOSS_PAYMENT_FEE_RATE, vat: 10 },
   st11: { feeRate: 12 },
 } as const satisfies Record<MarketplaceType, object>

@@ -39,7 +39,7 @@ export class LeftOrders {
       const row = journal.get(orderKey(line))
       const isOwn = row?.productOrderNos.includes(line.productOrderNo) === true
       if (isSentInVain(line)) news.purchase(line, 'unsent')
-      else if (isOwn && isSentElsewhere(line) && this.#isSynced(line)) {
+      else if (isOwn && isSentFromShelf(line) && this.#isSynced(line)) {
         // Of an order that is late sellers often say that it was sent before they have the goods.
         if (isDueIn(DAY, line, now)) sentLate.push(line)
         else news.purchase(line, 'needless')
@@ -128,7 +128,7 @@ const isSentInVain = ({ productOrderStatus, ownerclan, invoiceNo }: OrderLine): 
   ) === true
 
 /** Somebody has sent the goods from the own shelf, and the supplier says that it still has to send them. */
-function isSentElsewhere({ productOrderStatus, ownerclan }: OrderLine): boolean {
+function isSentFromShelf({ productOrderStatus, ownerclan }: OrderLine): boolean {
   if (productOrderStatus !== 'DELIVERING' || ownerclan?.state !== 'ordered') return false
   const links = liveLinks(ownerclan.links)
   return links.some(({ ocStatus }) => ocStatus !== undefined) && !links.some(isSent)
