@@ -43,6 +43,12 @@ export const isBoughtTwice = ({ ownerclan }: OrderLine): boolean =>
         ({ matchMethod, holds }) => matchMethod !== 'heuristic' && holds === 'item',
       ).length > 1
 
+/** Automatic ordering could not buy the line, and somebody has done it by hand since. */
+const isBoughtSince = ({ state }: AutoOrderEntry, line: OrderLine): boolean =>
+  line.ownerclan?.state === 'ordered' &&
+  !isBoughtTwice(line) &&
+  !['placing', 'placed', 'uncertain', 'confirm_failed'].includes(state)
+
 /** What the seller sees of automatic ordering on the board. */
 export class AutoOrderMarks {
   readonly balance: BalanceMarks
@@ -63,7 +69,8 @@ export class AutoOrderMarks {
     if (row?.productOrderNos.includes(productOrderNo)) {
       const { state, at, profitRate } = row
       const balanceShort = since !== undefined && balanceHit(row)
-      const isOver = isUndone(row, line) || (state === 'retry' && row.attempts === 0)
+      const isOver =
+        isUndone(row, line) || isBoughtSince(row, line) || (state === 'retry' && row.attempts === 0)
       const isShown = balanceShort || (autoOrderChip(row) !== undefined && !isOver)
       line.autoOrder = isShown
         ? {
