@@ -155,6 +155,7 @@ export class PurchaseCheck {
   async guard(context: OrderContext, since?: number): Promise<Guard> {
     const { orders: listed, truncated } = await this.readDoubts(context, since)
     if (!truncated) this.#release(context, listed)
+    // After a release a purchase may be for other lines alone.
     const orders = this.#withoutOthers(context, listed)
     const { exact, suspect } = this.duplicates(context, orders)
     if (exact.length > 0) {

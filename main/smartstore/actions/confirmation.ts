@@ -55,17 +55,21 @@ export async function confirmOrders(
   const changed: string[] = []
   for (const { rows, error } of parts) {
     for (const productOrderNo of rows) {
+      if (error) {
+        refuse(uncheckedLine(productOrderNo, '발주확인', error))
+        continue
+      }
       const isSent = good.includes(productOrderNo)
       const { success, failureCode } = (isSent ? placed : checked).get(productOrderNo) ?? {}
-      if (error) refuse(uncheckedLine(productOrderNo, '발주확인', error))
-      else if (isSent && success) confirmed.push(productOrderNo)
-      else {
-        const reason = success
-          ? ARRIVAL_CONFIRM_MESSAGE
-          : (reasonForAll ?? confirmationFailureReason(failureCode))
-        refuse({ productOrderNo, reason, again: reason === EMPTY_CONFIRM_MESSAGE || undefined })
+      if (isSent && success) {
+        confirmed.push(productOrderNo)
+        continue
       }
       if (failureCode === CHANGED) changed.push(productOrderNo)
+      const reason = success
+        ? ARRIVAL_CONFIRM_MESSAGE
+        : (reasonForAll ?? confirmationFailureReason(failureCode))
+      refuse({ productOrderNo, reason, again: reason === EMPTY_CONFIRM_MESSAGE || undefined })
     }
   }
   return { confirmed, changed, failed: [], isContent: confirmed.length > 0 }

@@ -306,10 +306,10 @@ export class Completions {
       }
       const now = this.deps.clock.now()
       const { failingSince = now } = item
-      if (
-        failedChange(error) !== 'refused' &&
-        !(isBreakdown(error) && now - failingSince >= LONGEST_OUTAGE)
-      ) {
+      const isOwnFault = isBreakdown(error)
+        ? now - failingSince >= LONGEST_OUTAGE
+        : failedChange(error) === 'refused'
+      if (!isOwnFault) {
         // Should it be this product alone, the others are completed first the next time.
         if (isBreakdown(error)) this.#putLast(storeId, { ...item, failingSince })
         throw error
