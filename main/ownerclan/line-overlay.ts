@@ -108,22 +108,39 @@ function withPlaced(
   if (info && live.some((link) => isNamed(link) && !ids.has(link.purchaseId))) return suspected(info)
   if (info?.state === 'ordered') return info
   if (info?.state === 'suspect' || info?.state === 'review') {
-    const own = idsOf(placed.filter(({ confirmed }) => confirmed))
+    const ours = idsOf(placed.filter(({ confirmed }) => confirmed))
     const lacksSome = live.some((link) => link.lacksSome)
-    const isOwn = live.length > 0 && live.every((link) => isNamed(link) && own.has(link.purchaseId))
+    const isOwn = live.length > 0 && live.every((link) => isNamed(link) && ours.has(link.purchaseId))
     const method = live.some(({ matchMethod }) => matchMethod === 'sellerNote') ? 'sellerNote' : 'note'
     if (isOwn && !lacksSome) {
       return { ...info, state: 'ordered', method, confirmed: true, message: undefined }
     }
     if (info.state === 'suspect' || lacksSome) return info
   }
+  // Somebody may have written another memo since, so that they were found by their receiver only.
+  const found = new Map(info?.candidates?.map((candidate) => [candidate.purchaseId, candidate]))
+  const own = [...ids].map((purchaseId): OwnerclanLink => {
+    const { status, amount, trackingNumber, shippingCompanyName } = found.get(purchaseId) ?? {}
+    const shippingCompany = shippingCompanyName
+    return {
+      purchaseId,
+      matchMethod: 'sellerNote',
+      ocStatus: status,
+      amount,
+      trackingNumber,
+      shippingCompany,
+    }
+  })
+  const { trackingNumber, shippingCompany } = own.find((link) => link.trackingNumber) ?? {}
   return {
     state: 'ordered',
     method: 'sellerNote',
     linkCount: ids.size,
     purchaseId: [...ids][0],
+    trackingNumber,
+    shippingCompany,
     confirmed: placed.every(({ confirmed }) => confirmed),
-    links: [...ids].map((purchaseId) => ({ purchaseId, matchMethod: 'sellerNote' })),
+    links: own,
   }
 }
 

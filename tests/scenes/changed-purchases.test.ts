@@ -83,3 +83,17 @@ scene(
     expect(asks).toHaveLength(markets.length)
   },
 )
+
+scene(
+  'the buyer gets the number of what was bought automatically, whatever its memo says by now',
+  async ({ shop, collect, supplier, world: { warehouse } }) => {
+    const orders = markets.map((market) => shop(market).order())
+    await collect()
+    for (const purchase of orders.flatMap(supplier.boughtFor)) {
+      Object.assign(purchase, { note: '합포장 부탁', sellerNote: '' })
+      warehouse.advance(purchase, 'shipped')
+    }
+    await collect()
+    expect(orders.map(({ status }) => status)).toEqual(markets.map(() => 'DELIVERING'))
+  },
+)
