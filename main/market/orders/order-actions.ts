@@ -90,9 +90,9 @@ export class OrderActions implements MarketActions {
         return { ...(await this.#confirmations.confirm(desk, storeId, eligible)), skipped }
       })
       // A colleague may have confirmed it. A person must not read that as a failure.
-      const isDoubtful = ({ productOrderNo }: LineReason) =>
+      const mayBeConfirmed = ({ productOrderNo }: LineReason) =>
         !this.deps.automatic && changed.includes(productOrderNo)
-      const doubtful = [...open, ...result.failed.filter(isDoubtful)]
+      const doubtful = [...open, ...result.failed.filter(mayBeConfirmed)]
       const { confirmed, failed } = await this.#confirmations.seen(storeId, doubtful)
       if ((result.isInVain || changed.length > 0) && doubtful.length === 0)
         this.deps.orders.refreshStoreOrders([storeId])
@@ -100,7 +100,7 @@ export class OrderActions implements MarketActions {
       else if (result.confirmed.length > 0) this.#sending.refreshLater(storeId)
       return {
         confirmed: [...result.confirmed, ...confirmed],
-        failed: [...result.failed.filter((line) => !isDoubtful(line)), ...failed],
+        failed: [...result.failed.filter((line) => !mayBeConfirmed(line)), ...failed],
         skipped: result.skipped,
       }
     })

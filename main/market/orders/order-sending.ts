@@ -115,7 +115,8 @@ export class OrderSending {
 
   /**
    * Returns lines that tell what has become of those that were sent. The whole store is read, which takes long, only when
-   * the marketplace has not shown all of them right away. Never call it in the store's turn.
+   * the marketplace has not shown all of them right away, and not each time for what an automation sends in vain. Never call
+   * it in the store's turn.
    */
   async after(
     storeId: string,
@@ -123,10 +124,11 @@ export class OrderSending {
     isWhole: (lines: readonly OrderLine[]) => boolean,
   ): Promise<readonly OrderLine[]> {
     const { seen = [], sent, refused = [] } = attempt
-    // What was refused ends here, if the store shows it undone.
-    const isInVain =
-      sent.length > refused.length && sent.every((number) => this.deps.automatic?.wasInVain(storeId, number))
-    if (!isInVain && !(attempt.seen && isWhole(seen))) return this.#readBack(storeId, attempt)
+    const isShown = attempt.seen !== undefined && isWhole(seen)
+    const isInVainAgain = sent.every((number) => this.deps.automatic?.wasInVain(storeId, number))
+    // Only the whole store shows that what was refused is undone.
+    const isRefused = refused.length >= sent.length
+    if (!isShown && (!isInVainAgain || isRefused)) return this.#readBack(storeId, attempt)
     this.deps.orders.publishSeenOrders(storeId, seen)
     this.refreshLater(storeId)
     return seen
