@@ -1,5 +1,10 @@
 import type { OrderLine } from '../../shared/orders/order-line'
-import { isByMemo, type OwnerclanInfo, type OwnerclanLink } from '../../shared/ownerclan/match-record'
+import {
+  isByMemo,
+  type OwnerclanCandidate,
+  type OwnerclanInfo,
+  type OwnerclanLink,
+} from '../../shared/ownerclan/match-record'
 import { liveLinks } from '../../shared/ownerclan/purchases'
 import { boughtForOthers } from './purchases/duplicates'
 import { OC_UNCERTAIN_MESSAGE } from './purchases/ordering'
@@ -108,39 +113,38 @@ function withPlaced(
   if (info && live.some((link) => isNamed(link) && !ids.has(link.purchaseId))) return suspected(info)
   if (info?.state === 'ordered') return info
   if (info?.state === 'suspect' || info?.state === 'review') {
-    const ours = idsOf(placed.filter(({ confirmed }) => confirmed))
+    const own = idsOf(placed.filter(({ confirmed }) => confirmed))
     const lacksSome = live.some((link) => link.lacksSome)
-    const isOwn = live.length > 0 && live.every((link) => isNamed(link) && ours.has(link.purchaseId))
+    const isOwn = live.length > 0 && live.every((link) => isNamed(link) && own.has(link.purchaseId))
     const method = live.some(({ matchMethod }) => matchMethod === 'sellerNote') ? 'sellerNote' : 'note'
     if (isOwn && !lacksSome) {
       return { ...info, state: 'ordered', method, confirmed: true, message: undefined }
     }
     if (info.state === 'suspect' || lacksSome) return info
   }
-  // Somebody may have written another memo since, so that they were found by their receiver only.
-  const found = new Map(info?.candidates?.map((candidate) => [candidate.purchaseId, candidate]))
-  const own = [...ids].map((purchaseId): OwnerclanLink => {
-    const { status, amount, trackingNumber, shippingCompanyName } = found.get(purchaseId) ?? {}
-    const shippingCompany = shippingCompanyName
-    return {
-      purchaseId,
-      matchMethod: 'sellerNote',
-      ocStatus: status,
-      amount,
-      trackingNumber,
-      shippingCompany,
-    }
+  return asPlaced(placed, info?.candidates)
+}
+
+/** What no memo tells. Somebody may have written another one since, so that it was found by its receiver only. */
+function asPlaced(
+  placed: readonly PurchaseRow[],
+  candidates: readonly OwnerclanCandidate[] = [],
+): OwnerclanInfo {
+  const links = [...idsOf(placed)].map((purchaseId): OwnerclanLink => {
+    const found = candidates.find((candidate) => candidate.purchaseId === purchaseId)
+    const { status: ocStatus, amount, trackingNumber, shippingCompanyName: shippingCompany } = found ?? {}
+    return { purchaseId, matchMethod: 'sellerNote', ocStatus, amount, trackingNumber, shippingCompany }
   })
-  const { trackingNumber, shippingCompany } = own.find((link) => link.trackingNumber) ?? {}
+  const sent = links.find(({ trackingNumber }) => trackingNumber)
   return {
     state: 'ordered',
     method: 'sellerNote',
-    linkCount: ids.size,
-    purchaseId: [...ids][0],
-    trackingNumber,
-    shippingCompany,
+    linkCount: links.length,
+    purchaseId: links[0]?.purchaseId,
+    trackingNumber: sent?.trackingNumber,
+    shippingCompany: sent?.shippingCompany,
     confirmed: placed.every(({ confirmed }) => confirmed),
-    links: own,
+    links,
   }
 }
 
