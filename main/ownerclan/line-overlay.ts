@@ -99,6 +99,7 @@ function withRows(info: OwnerclanInfo | undefined, rows: readonly PurchaseRow[])
   return placed.length > 0 ? withPlaced(info, placed) : withUncertain(info)
 }
 
+/** A line counts as bought with what our record says, unless the supplier's list speaks against that. */
 function withPlaced(
   info: OwnerclanInfo | undefined,
   placed: readonly PurchaseRow[],
@@ -110,17 +111,17 @@ function withPlaced(
   const isOver = (id: string) =>
     links.some(({ purchaseId }) => purchaseId === id) && !live.some(({ purchaseId }) => purchaseId === id)
   if (ids.size > 0 && [...ids].every(isOver)) return info
+  // Somebody else has bought it, too.
   if (info && live.some((link) => isNamed(link) && !ids.has(link.purchaseId))) return suspected(info)
   if (info?.state === 'ordered') return info
   if (info?.state === 'suspect' || info?.state === 'review') {
+    if (live.some((link) => link.lacksSome)) return info
     const own = idsOf(placed.filter(({ confirmed }) => confirmed))
-    const lacksSome = live.some((link) => link.lacksSome)
-    const isOwn = live.length > 0 && live.every((link) => isNamed(link) && own.has(link.purchaseId))
-    const method = live.some(({ matchMethod }) => matchMethod === 'sellerNote') ? 'sellerNote' : 'note'
-    if (isOwn && !lacksSome) {
+    if (live.length > 0 && live.every((link) => isNamed(link) && own.has(link.purchaseId))) {
+      const method = live.some(({ matchMethod }) => matchMethod === 'sellerNote') ? 'sellerNote' : 'note'
       return { ...info, state: 'ordered', method, confirmed: true, message: undefined }
     }
-    if (info.state === 'suspect' || lacksSome) return info
+    if (info.state === 'suspect') return info
   }
   return asPlaced(placed, info?.candidates)
 }
@@ -156,6 +157,7 @@ function withUncertain(info: OwnerclanInfo | undefined): OwnerclanInfo {
   return { ...info, state: 'unknown', linkCount: info?.linkCount ?? 0, message: OC_UNCERTAIN_MESSAGE }
 }
 
+/** The seller has linked purchases to the order, and says so that they are right. */
 function withLinks(
   info: OwnerclanInfo | undefined,
   rows: readonly PurchaseRow[],
