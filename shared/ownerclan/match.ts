@@ -242,32 +242,25 @@ function preferred<Value>(all: readonly Value[], passes: (value: Value) => boole
 export function resolveCrossOrderHeuristics(
   lines: readonly Pick<OrderLine, 'orderNo' | 'ownerclan' | 'productOrderStatus' | 'claimStatus'>[],
 ) {
-  const guessed = lines.filter(
-    (line) =>
-      (line.ownerclan?.method === 'heuristic' || line.ownerclan?.method === 'duplicate_suspect') &&
-      !isCancelledOrder(line),
-  )
-  const purchaseIds = ({ ownerclan }: Pick<OrderLine, 'ownerclan'>) =>
-    (ownerclan?.links ?? []).flatMap(({ purchaseId, matchMethod }) =>
-      matchMethod === 'heuristic' ? [purchaseId] : [],
-    )
+  const open = lines.filter((line) => !isCancelledOrder(line))
+  const guessesOf = ({ ownerclan }: Pick<OrderLine, 'ownerclan'>) =>
+    (ownerclan?.links ?? []).filter(({ matchMethod }) => matchMethod === 'heuristic')
+  /** For which orders each purchase may be. */
   const orders = new Map<string, Set<string>>()
-  for (const line of guessed) {
-    for (const id of purchaseIds(line)) orders.set(id, (orders.get(id) ?? new Set()).add(line.orderNo))
-  }
-  for (const line of guessed) {
-    const shared = purchaseIds(line).some((id) => (orders.get(id)?.size ?? 0) > 1)
-    if (shared && line.ownerclan) {
-      line.ownerclan = { ...line.ownerclan, state: 'suspect', method: 'duplicate_suspect' }
+  for (const line of open) {
+    for (const { purchaseId: id } of guessesOf(line)) {
+      orders.set(id, (orders.get(id) ?? new Set()).add(line.orderNo))
     }
   }
-  for (const line of lines) {
-    const { state, links } = line.ownerclan ?? {}
-    if (line.ownerclan === undefined || state !== 'ordered' || isCancelledOrder(line)) continue
-    const live = liveLinks(links)
+  for (const line of open) {
+    const { ownerclan } = line
+    if (ownerclan === undefined) continue
+    const live = liveLinks(ownerclan.links)
+    const isShared = guessesOf(line).some(({ purchaseId }) => (orders.get(purchaseId)?.size ?? 0) > 1)
     const isDoubtful = live.some(({ purchaseId }) => orders.has(purchaseId))
-    if (isDoubtful && live.every(({ holds }) => holds !== 'item')) {
-      line.ownerclan = { ...line.ownerclan, state: 'review' }
+    if (isShared) line.ownerclan = { ...ownerclan, state: 'suspect', method: 'duplicate_suspect' }
+    else if (ownerclan.state === 'ordered' && isDoubtful && live.every(({ holds }) => holds !== 'item')) {
+      line.ownerclan = { ...ownerclan, state: 'review' }
     }
   }
 }

@@ -49,6 +49,12 @@ const isBoughtSince = ({ state }: AutoOrderEntry, line: OrderLine): boolean =>
   !isBoughtTwice(line) &&
   !['placing', 'placed', 'uncertain', 'confirm_failed'].includes(state)
 
+/** The line waits for a purchase, and would be bought by itself if the supplier account had the money. */
+function awaitsMoney(line: OrderLine, row: AutoOrderEntry | undefined): boolean {
+  if (!balanceBlocked(line)) return false
+  return row?.productOrderNos.includes(line.productOrderNo) ? balanceHit(row) : balanceCandidate(line)
+}
+
 /** What the seller sees of automatic ordering on the board. */
 export class AutoOrderMarks {
   readonly balance: BalanceMarks
@@ -65,10 +71,10 @@ export class AutoOrderMarks {
   lay(line: OrderLine) {
     const { storeId, productOrderNo } = line
     const row = this.journal.get(orderKey(line))
-    const since = balanceBlocked(line) ? this.#shortSince(storeId) : undefined
+    const since = awaitsMoney(line, row) ? this.#shortSince(storeId) : undefined
+    const balanceShort = since !== undefined
     if (row?.productOrderNos.includes(productOrderNo)) {
       const { state, at, profitRate } = row
-      const balanceShort = since !== undefined && balanceHit(row)
       const isOver =
         isUndone(row, line) || isBoughtSince(row, line) || (state === 'retry' && row.attempts === 0)
       const isShown = balanceShort || (autoOrderChip(row) !== undefined && !isOver)
@@ -81,10 +87,7 @@ export class AutoOrderMarks {
           }
         : undefined
     } else {
-      line.autoOrder =
-        since !== undefined && balanceCandidate(line)
-          ? { state: 'insufficient_balance', at: since, balanceShort: true }
-          : undefined
+      line.autoOrder = balanceShort ? { state: 'insufficient_balance', at: since, balanceShort } : undefined
     }
   }
 
@@ -92,11 +95,9 @@ export class AutoOrderMarks {
   #shortStores(): ShortStore[] {
     return this.balance.storeIds().flatMap((storeId) => {
       const since = this.#shortSince(storeId)
-      const waits = this.deps.lines().some((line) => {
-        if (line.storeId !== storeId || !balanceBlocked(line)) return false
-        const row = this.journal.get(orderKey(line))
-        return row?.productOrderNos.includes(line.productOrderNo) ? balanceHit(row) : balanceCandidate(line)
-      })
+      const waits = this.deps
+        .lines()
+        .some((line) => line.storeId === storeId && awaitsMoney(line, this.journal.get(orderKey(line))))
       return since !== undefined && waits ? [{ storeId, since }] : []
     })
   }
