@@ -44,8 +44,8 @@ async function stockSoldOutTask(run: TaskRun): Promise<TaskStoreResult | Ending>
     notification.type === 'option.soldout' ? stillSoldOut(named, item) : lostOptions(item)
   const prepared = await prepareStore(run, payload, (item) => {
     const options = optionsOf(item)
-    const isOver = options ? options.length === 0 : isAvailable(item)
-    return isOver ? { state: 'skipped', result: '오너클랜에서 다시 판매 중' } : undefined
+    const isBack = options ? options.length === 0 : isAvailable(item)
+    return isBack ? { state: 'skipped', result: '오너클랜에서 다시 판매 중' } : undefined
   })
   if ('answer' in prepared) return prepared.answer
 
