@@ -331,9 +331,10 @@ export class AutoCancel {
     const isFree = (part: readonly OrderLine[]) => this.#look(part).doubtIn() === undefined
     const known = isFurther(old, cancelled) ? old?.productOrderNos : undefined
     const added = cancelled.filter(({ productOrderNo }) => !known?.includes(productOrderNo))
-    const staying = added.filter((line) => !hasLeft(line))
-    if (staying.length > 0 && staying.length < added.length && isFree(staying)) return staying
-    return known && added.length > 0 && isFree(added) ? added : cancelled
+    const parts = [added.filter((line) => !hasLeft(line)), added]
+    return (
+      parts.find((part) => part.length > 0 && part.length < cancelled.length && isFree(part)) ?? cancelled
+    )
   }
 
   /**
