@@ -214,7 +214,7 @@ export class OwnerclanEnrichment {
       for (const line of this.#unlisted(open, purchases, listed, truncated))
         line.ownerclan = match(line, true)
       for (const line of cancelled) {
-        const found = boughtInVain(match(this.#asOrdered(line, listed)))
+        const found = foundForCancelled(match(this.#asOrdered(line, listed)))
         line.ownerclan = found && withNeeded(found, orderOf(line))
       }
       resolveCrossOrderHeuristics(open)
@@ -381,7 +381,7 @@ function isCalledOff(purchases: readonly OwnerclanOrder[]): (line: OrderLine) =>
 /**
  * What the supplier may send for a cancelled order. Somebody may have bought it elsewhere, just before the buyer cancelled.
  */
-function boughtInVain(found: OwnerclanInfo): OwnerclanInfo | undefined {
+function foundForCancelled(found: OwnerclanInfo): OwnerclanInfo | undefined {
   const { links = [], candidates = [] } = found
   if (links.some(({ matchMethod }) => matchMethod !== 'heuristic')) return found
   return candidates.length > 0 ? { state: 'not-ordered', linkCount: 0, candidates } : undefined
