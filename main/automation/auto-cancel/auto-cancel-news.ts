@@ -37,6 +37,7 @@ export class AutoCancelNews {
       operation: 'auto-cancel',
       title: (orders) => `자동 취소하지 못한 취소요청 ${orders}건 · 직접 확인 필요`,
       body: '오너클랜이나 마켓에서 취소가 처리되지 않습니다. 주문관리에서 확인하세요',
+      needsSupplier: true,
     })
   }
 

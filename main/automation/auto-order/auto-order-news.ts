@@ -67,6 +67,7 @@ export class AutoOrderNews {
       operation: 'auto-order',
       title: (orders) => `자동 발주하지 못한 주문 ${orders}건 · 직접 확인 필요`,
       body: '오너클랜에 발주하지 못했거나 발주됐는지 확인할 수 없습니다. 주문관리에서 확인하세요',
+      needsSupplier: true,
     })
     this.queue = new LongWaits({
       ...deps,

@@ -2,7 +2,7 @@ import { entryOf } from '../../../shared/stores/per-store'
 import type { AutoOrderSetting, PerStore } from '../../../shared/account/settings-record'
 import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
-import { isOwnerclanCredentialError } from '../../../shared/ownerclan/credential-error'
+import { type AccountFault, accountFaultOf } from '../../../shared/ownerclan/credential-error'
 
 /** One store that the application runs. */
 export interface LoginStoreRow {
@@ -26,12 +26,9 @@ export interface LoginTarget {
   label: string
 }
 
-export interface OwnerclanAccountError {
+export interface OwnerclanAccountError extends AccountFault {
   storeId: string
   title: string
-  message: string
-  /** None was ever entered. */
-  isMissing?: true
 }
 
 export const titleOf = ({ title, storeId }: { title: string; storeId: string }) => title || storeId
@@ -63,14 +60,9 @@ export function extractOwnerclanErrors(
   autoOrderStores: PerStore<AutoOrderSetting>,
 ): OwnerclanAccountError[] {
   return (orders?.stores ?? []).flatMap(({ storeId, title, ownerclan }) => {
-    const message = ownerclan?.message
-    if (ownerclan?.state === 'error' && message !== undefined && isOwnerclanCredentialError(message)) {
-      return [{ storeId, title, message }]
-    }
+    const fault = ownerclan && accountFaultOf(ownerclan)
     // A store without automatic ordering may have no supplier account.
-    const needed = entryOf(autoOrderStores, storeId)?.enabled === true
-    return ownerclan?.state === 'no-credential' && needed
-      ? [{ storeId, title, message: message || '오너클랜 접속정보 없음', isMissing: true }]
-      : []
+    const isNeeded = entryOf(autoOrderStores, storeId)?.enabled === true
+    return fault === undefined || (fault.isMissing && !isNeeded) ? [] : [{ storeId, title, ...fault }]
   })
 }
