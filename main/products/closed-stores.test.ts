@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
 import type { AppSettings } from '../../shared/account/settings-record'
+import { HOUR } from '../../shared/base/time'
 import { fakeClock } from '../base/fake-clock'
 import { ClosedStores } from './closed-stores'
 
@@ -14,21 +15,25 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }))
 
 /** Returns how often the filling of a store was paused. `listed`: how many products its catalog has now. */
-function pausesAfter(work: (stores: ClosedStores) => void, listed: number): number {
+function pausesAfter(
+  work: (stores: ClosedStores, pass: (ms: number) => void) => void,
+  listed: number,
+): number {
   let settings: AppSettings = {
     ...DEFAULT_APP_SETTINGS,
     autoFillStores: { a: { enabled: true, mode: 'limit', count: 1 } },
   }
   let notices = 0
+  const clock = fakeClock()
   const stores = new ClosedStores({
-    clock: fakeClock(),
+    clock,
     file: join(folder, 'store-sizes.json'),
     catalog: { count: () => listed },
     settings: () => settings,
     change: (patch) => (settings = { ...settings, ...patch }),
     notice: () => notices++,
   })
-  work(stores)
+  work(stores, (ms) => clock.setTime(clock.now() + ms))
   expect(settings.autoFillPaused?.a ?? false).toBe(notices > 0)
   return notices
 }
@@ -42,10 +47,20 @@ test.each([
 })
 
 test.each([
-  ['its products are only stopped', [500, 10, 10], 500, 1],
-  ['we have deleted them', [500, 10], 10, 0],
-  ['they were stopped long ago', [10, 10], 500, 0],
+  ['its products are only stopped', [500, 10, 10, 10, 10], 500, 1],
+  ['its center is busy for an hour', [500, 0, 500, 0, 500], 500, 0],
+  ['we have deleted them', [500, 10, 10, 10, 10], 10, 0],
+  ['they were stopped long ago', [10, 10, 10, 10, 10], 500, 0],
 ])('a store that counts few products because %s', (_, counts, listed, pauses) => {
-  const look = (stores: ClosedStores) => counts.forEach((count) => stores.look('a', count))
+  const look = (stores: ClosedStores, pass: (ms: number) => void) => {
+    for (const count of counts) {
+      try {
+        stores.look('a', count)
+      } catch (error) {
+        expect(error).toMatchObject({ code: 'STORE_SEEMS_CLOSED' })
+      }
+      pass(HOUR)
+    }
+  }
   expect(pausesAfter(look, listed)).toBe(pauses)
 })

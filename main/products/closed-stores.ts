@@ -3,7 +3,9 @@ import type { LocalNotice } from '../../shared/notices/notice-record'
 import { isFilled, isPaused } from '../../shared/products/keeping/fill'
 import { entryOf } from '../../shared/stores/per-store'
 import type { Clock } from '../base/clock'
+import { CodedError } from '../base/errors'
 import { addMissing, keepState, type KeptState, savedMap, type StateFile } from '../base/state-file'
+import { GONE_AFTER } from '../market/roll-call'
 import type { ComparedCatalog, ProductCatalog } from './catalog/product-catalog'
 
 /** A small store may lose all of its products on one day. */
@@ -25,6 +27,8 @@ interface ClosedStoresDeps {
 export class ClosedStores {
   /** How many products each store had when its marketplace counted them last. */
   readonly #counts = new Map<string, number>()
+  /** Since when each store has seemed to be closed. */
+  readonly #closedSince = new Map<string, number>()
   readonly #kept: KeptState
 
   constructor(private readonly deps: ClosedStoresDeps) {
@@ -44,14 +48,22 @@ export class ClosedStores {
 
   /**
    * Call it with how many products the marketplace counts now. SmartStore leaves those out that are only stopped, and the
-   * catalog lists them.
+   * catalog lists them. Throws while nobody can tell whether the store is closed: a busy center may count none, too.
    */
   readonly look = (storeId: string, current: number) => {
+    const now = this.deps.clock.now()
     const gone = (this.#counts.get(storeId) ?? 0) - current
+    const isClosed = isMost(gone, current) && isMost(this.#listed(storeId) - current, current)
+    const since = this.#closedSince.get(storeId) ?? now
+    if (isClosed && now - since < GONE_AFTER) {
+      this.#closedSince.set(storeId, since)
+      const message = `센터가 상품을 ${current}개만 셉니다. 계속 그런지 확인한 뒤 채웁니다.`
+      throw new CodedError('STORE_SEEMS_CLOSED', message, { cls: 'upstream' })
+    }
+    this.#closedSince.delete(storeId)
     this.#counts.set(storeId, current)
     this.#kept.trySave()
-    if (!isMost(gone, current) || !isMost(this.#listed(storeId) - current, current)) return
-    this.#pause(storeId, gone)
+    if (isClosed) this.#pause(storeId, gone)
   }
 
   #listed(storeId: string): number {

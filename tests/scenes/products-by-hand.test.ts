@@ -44,7 +44,8 @@ scene('a shop that its seller closes in the center is opened again by nobody els
   await pass(90 * MINUTE)
   sold().forEach(stopSale)
   await restart()
-  await pass(3 * HOUR)
+  // A busy center may count none, too.
+  await pass(5 * HOUR)
   expect(sold()).toEqual([])
   expect((await told()).filter((text) => text.startsWith('자동 채우기를 일시 중지'))).toHaveLength(1)
   // Whoever goes on wants new ones.
