@@ -148,7 +148,13 @@ export function assemble(start: Start) {
     mainWindow,
   })
   const actions = openActions(context, { orders, stores: stores.list, markets, ownerclan })
-  const stocking = openStocking(context, account, life, { stores, markets, products, registration })
+  const stocking = openStocking(context, account, life, {
+    stores,
+    markets,
+    products,
+    registration,
+    productNumbers,
+  })
   const mcp = openMcp(context, account, life, {
     markets,
     orders,

@@ -64,6 +64,7 @@ const open = ({ market = 'naver', filling = {}, registration = {} }: Options = {
     },
     register,
     counted: () => {},
+    assertOpen: () => {},
     filling: {
       every: HOUR,
       mostProducts: 500,

@@ -2,6 +2,7 @@ import type { AppSettings } from '../../shared/account/settings-record'
 import type { LoginStatus } from '../../shared/market/login'
 import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import { autoFillMaxCount, autoFillRoom, isFilled, isPaused } from '../../shared/products/keeping/fill'
+import type { ProductStatusCounts } from '../../shared/products/keeping/counts'
 import { entryOf } from '../../shared/stores/per-store'
 import type { Store } from '../../shared/stores/store-record'
 import { isOurs, marketOf } from '../../shared/stores/stores'
@@ -24,8 +25,10 @@ interface AutoFillDeps {
   isBusy: (storeId: string) => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
   register: RegisterProducts
-  /** Hears how many products the store has now. That may pause its filling. */
-  counted: (storeId: string, current: number) => void
+  /** Hears what the marketplace has counted now. That may pause the store's filling. */
+  counted: (storeId: string, statuses: ProductStatusCounts) => void
+  /** Throws while the store may be closed. */
+  assertOpen: (storeId: string) => void
 }
 
 /** Keeps the stores of one marketplace as full as their sellers want. */
@@ -105,8 +108,9 @@ export class AutoFill {
 
   async #missing(storeId: string): Promise<number> {
     const { market, filling, settings } = this.deps
-    const { current, room } = await filling.capacity(storeId)
-    this.deps.counted(storeId, current)
+    const { current, room, statuses } = await filling.capacity(storeId)
+    if (statuses) this.deps.counted(storeId, statuses)
+    this.deps.assertOpen(storeId)
     // The seller may have changed it while the marketplace was asked.
     const setting = entryOf(settings().autoFillStores, storeId)
     if (!setting?.enabled) return 0

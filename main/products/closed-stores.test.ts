@@ -47,18 +47,16 @@ test.each([
 })
 
 test.each([
-  ['its products are only stopped', [500, 10, 10, 10, 10], 500, 1],
-  ['its center is busy for an hour', [500, 0, 500, 0, 500], 500, 0],
-  ['we have deleted them', [500, 10, 10, 10, 10], 10, 0],
-  ['they were stopped long ago', [10, 10, 10, 10, 10], 500, 0],
-])('a store that counts few products because %s', (_, counts, listed, pauses) => {
+  ['its products are only stopped', [500, 10, 10, 10, 10], 500, 500, 1],
+  ['they are hidden, and few are ours', [500, 10, 10, 10, 10], 500, 15, 1],
+  ['somebody has deleted them in the center', [500, 10, 10, 10, 10], 0, 500, 1],
+  ['its center is busy for an hour', [500, 0, 500, 0, 500], 0, 500, 0],
+  ['we have deleted them', [500, 10, 10, 10, 10], 0, 10, 0],
+  ['they were stopped long ago', [10, 10, 10, 10, 10], 500, 500, 0],
+])('a store that offers few products because %s', (_, offered, total, listed, pauses) => {
   const look = (stores: ClosedStores, pass: (ms: number) => void) => {
-    for (const count of counts) {
-      try {
-        stores.look('a', count)
-      } catch (error) {
-        expect(error).toMatchObject({ code: 'STORE_SEEMS_CLOSED' })
-      }
+    for (const sale of offered) {
+      stores.noteCounted('a', { total: Math.max(total, sale), sale, outOfStock: 0 })
       pass(HOUR)
     }
   }

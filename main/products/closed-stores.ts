@@ -1,6 +1,8 @@
 import type { AppSettings, AppSettingsPatch } from '../../shared/account/settings-record'
+import { isRecord } from '../../shared/base/checks'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 import { isFilled, isPaused } from '../../shared/products/keeping/fill'
+import type { ProductStatusCounts } from '../../shared/products/keeping/counts'
 import { entryOf } from '../../shared/stores/per-store'
 import type { Clock } from '../base/clock'
 import { CodedError } from '../base/errors'
@@ -20,13 +22,22 @@ interface ClosedStoresDeps {
   notice: (notices: LocalNotice[]) => void
 }
 
+/** How many products shoppers find in a store, and how many it has besides. */
+interface Counted {
+  offered: number
+  stopped: number
+}
+
+const isCounted = (value: unknown): value is Counted =>
+  isRecord(value) && typeof value.offered === 'number' && typeof value.stopped === 'number'
+
 /**
  * Somebody has ended the sale of nearly all products of a store in its center, such as for the holidays. It must not be
  * opened again with new ones, so automatic registration pauses there until the seller goes on with it.
  */
 export class ClosedStores {
-  /** How many products each store had when its marketplace counted them last. */
-  readonly #counts = new Map<string, number>()
+  /** What each marketplace has counted last. */
+  readonly #counts = new Map<string, Counted>()
   /** Since when each store has seemed to be closed. */
   readonly #closedSince = new Map<string, number>()
   readonly #kept: KeptState
@@ -34,7 +45,7 @@ export class ClosedStores {
   constructor(private readonly deps: ClosedStoresDeps) {
     this.#kept = keepState({
       ...deps,
-      parse: (json) => savedMap(json, (count) => typeof count === 'number'),
+      parse: (json) => savedMap(json, isCounted),
       take: (saved) => addMissing(this.#counts, saved),
       content: () => Object.fromEntries(this.#counts),
       forget: () => this.#counts.clear(),
@@ -46,24 +57,35 @@ export class ClosedStores {
     if (isMost(removed, this.#listed(storeId))) this.#pause(storeId, removed)
   }
 
-  /**
-   * Call it with how many products the marketplace counts now. SmartStore leaves those out that are only stopped, and the
-   * catalog lists them. Throws while nobody can tell whether the store is closed: a busy center may count none, too.
-   */
-  readonly look = (storeId: string, current: number) => {
+  /** Call it with what the marketplace counts now. */
+  readonly noteCounted = (
+    storeId: string,
+    { total, sale, outOfStock, unadmission = 0 }: ProductStatusCounts,
+  ) => {
     const now = this.deps.clock.now()
-    const gone = (this.#counts.get(storeId) ?? 0) - current
-    const isClosed = isMost(gone, current) && isMost(this.#listed(storeId) - current, current)
+    const offered = sale + outOfStock + unadmission
+    const stopped = total - offered
+    const before = this.#counts.get(storeId) ?? { offered, stopped }
+    const gone = before.offered - offered
+    // What we have deleted ourselves is neither off sale there nor in the catalog.
+    const byOthers = Math.max(stopped - before.stopped, this.#listed(storeId) - offered)
+    const isClosed = isMost(gone, offered) && isMost(byOthers, offered)
     const since = this.#closedSince.get(storeId) ?? now
     if (isClosed && now - since < GONE_AFTER) {
       this.#closedSince.set(storeId, since)
-      const message = `센터가 상품을 ${current}개만 셉니다. 계속 그런지 확인한 뒤 채웁니다.`
-      throw new CodedError('STORE_SEEMS_CLOSED', message, { cls: 'upstream' })
+      return
     }
     this.#closedSince.delete(storeId)
-    this.#counts.set(storeId, current)
+    this.#counts.set(storeId, { offered, stopped })
     this.#kept.trySave()
     if (isClosed) this.#pause(storeId, gone)
+  }
+
+  /** Throws while nobody can tell whether the store is closed: a busy center may count no products, too. */
+  readonly assertOpen = (storeId: string) => {
+    if (!this.#closedSince.has(storeId)) return
+    const message = '센터에 판매 중인 상품이 거의 없습니다. 계속 그런지 확인한 뒤 새 상품을 올립니다.'
+    throw new CodedError('STORE_SEEMS_CLOSED', message, { cls: 'upstream' })
   }
 
   #listed(storeId: string): number {

@@ -2,6 +2,7 @@ import { isRecord } from '../../shared/base/checks'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import type { ProductCounts, ProductStatusCounts } from '../../shared/products/keeping/counts'
 import type { Clock } from '../base/clock'
+import { Emitter } from '../base/events'
 import { readState, writeState } from '../base/state-file'
 import type { ProductNumbers, ProductNumbersCache } from '../market/orders/market-orders'
 
@@ -30,6 +31,9 @@ interface KeptProductNumbersDeps {
 export class KeptProductNumbers implements ProductNumbersCache {
   readonly #entries: Map<string, Entry>
   readonly #changedAt = new Map<string, number>()
+  readonly #counted = new Emitter<{ storeId: string; statuses: ProductStatusCounts }>()
+  /** A marketplace has counted the products of a store, and nobody changes them. */
+  readonly onCounted = this.#counted.on
 
   constructor(private readonly deps: KeptProductNumbersDeps) {
     const reading = readState(deps.file, entriesIn)
@@ -81,6 +85,10 @@ export class KeptProductNumbers implements ProductNumbersCache {
       writeState(this.deps.file, { version: 1, stores: Object.fromEntries(this.#entries) })
     } catch {
       // They are only counted once more after the next start.
+    }
+    // What is being deleted is first taken off sale.
+    if (productStatuses && this.deps.listed(storeId) !== undefined) {
+      this.#counted.emit({ storeId, statuses: productStatuses })
     }
   }
 

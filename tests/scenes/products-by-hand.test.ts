@@ -53,3 +53,17 @@ scene('a shop that its seller closes in the center is opened again by nobody els
   await pass(3 * HOUR)
   expect(sold().length).toBeGreaterThan(0)
 })
+
+scene('no products are exchanged in a shop that its seller has closed', async (day) => {
+  const { shop, seller, pass, told } = day
+  const { storeId, listings, stopSale } = shop('toss')
+  const autoRotateStores = { [storeId]: { enabled: true, intervalDays: 1, count: 5 } }
+  await seller.app.setSettings({ autoRotateStores })
+  const sold = () => listings().filter(({ state }) => state === 'on sale')
+  await pass(6 * HOUR)
+  sold().forEach(stopSale)
+  // Until the morning.
+  await pass(16 * HOUR)
+  expect(sold()).toEqual([])
+  expect((await told()).filter((text) => text.startsWith('자동 채우기를 일시 중지'))).toHaveLength(1)
+})

@@ -1,8 +1,12 @@
+import type { ProductStatusCounts } from '../../../../shared/products/keeping/counts'
+
 export interface StoreRoom {
   /** How many products the store has. */
   current: number
   /** How many more it may have, where the marketplace says so. */
   room?: number
+  /** Where the marketplace was asked for them. */
+  statuses?: ProductStatusCounts
 }
 
 /** How the stores of one marketplace are kept full. What it registers goes through its `MarketRegistration`. */
