@@ -212,7 +212,13 @@ function summarize(
   // Where the right item was cancelled, another one may have been bought in its place.
   const fitting = preferred(live.length > 0 ? live : links, ({ holds }) => holds === 'item')
   const sent = live.length > 0 ? fitting.find(({ trackingNumber }) => trackingNumber) : undefined
-  const ambiguous = fitting.length > 1
+  // Somebody may have bought the pieces one by one.
+  const bought = quantitiesOf(found.flatMap((one) => (isCancelled(one) ? [] : (one.products ?? []))))
+  const isInParts =
+    method !== 'heuristic' &&
+    bought.get(itemKey ?? '') === line.quantity &&
+    fitting.every(({ lacksSome, hasMore }) => lacksSome && !hasMore)
+  const ambiguous = fitting.length > 1 && !isInParts
   const state =
     live.length === 0 ? 'cancelled' : ambiguous ? 'suspect' : method === 'heuristic' ? 'review' : 'ordered'
   return {

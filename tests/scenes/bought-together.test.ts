@@ -223,3 +223,21 @@ scene(
     expect(orders.map(({ again }) => supplier.boughtFor(again).length)).toEqual(markets.map(() => 1))
   },
 )
+
+scene(
+  'pieces that were bought one by one are no double purchase, and all are cancelled with their order',
+  async ({ shop, colleague, buyer, collect, told }) => {
+    const orders = markets.map((market) => {
+      const order = Object.assign(shop(market).order(), { quantity: 1 })
+      const bought = [...colleague.buysByHand(order), ...colleague.buysByHand(order)]
+      order.quantity = 2
+      return { order, bought }
+    })
+    await collect()
+    expect((await told()).filter((text) => text.includes('중복 발주 의심'))).toEqual([])
+    for (const { order } of orders) buyer.cancels(order)
+    await collect()
+    const ends = orders.map(({ order, bought }) => [order.claim, ...bought.map(({ status }) => status)])
+    expect(ends).toEqual(markets.map(() => ['CANCEL_DONE', 'cancelled', 'cancelled']))
+  },
+)
