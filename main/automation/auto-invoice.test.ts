@@ -99,6 +99,10 @@ test('the seller is asked once whether a parcel belongs to the order', async () 
   // Its buyer has cancelled some pieces, and waits for the others.
   const ordered = { ...boughtWith(SENT).ownerclan, state: 'ordered' as const, linkCount: 1, ...SENT }
   work.order('3', { ownerclan: ordered, claimStatus: 'CANCEL_DONE', isPartClaim: true })
+  // What was bought for it waits, and something else has left for the same receiver.
+  const candidate = { purchaseId: 'OC4', createdAt: 0, status: 'shipped', trackingNumber: '1', products: [] }
+  const waiting = { ...guess, links: [{ purchaseId: 'OC3' }], trackingNumber: undefined }
+  work.order('4', { ownerclan: { ...waiting, candidates: [candidate] } })
   await autoInvoice.run()
   await autoInvoice.run()
   await start().run()

@@ -1,8 +1,8 @@
 import {
   autoInvoiceKey,
+  type AutoInvoiceEligibility,
+  autoInvoiceEligibility,
   type InvoiceQuestion,
-  type InvoiceVerdict,
-  invoiceVerdict,
 } from '../../shared/automation/auto-invoice'
 import type { AutoInvoiceMark } from '../../shared/automation/marks'
 import { isSyncFresh } from '../../shared/automation/supplied-store'
@@ -231,10 +231,10 @@ export class AutoInvoice {
     const ready: OrderLine[] = []
     const unlisted: OrderLine[] = []
     for (const line of lines().filter(({ storeId }) => served.has(storeId))) {
-      const verdict = this.#judge(line, attempted)
-      if (verdict.kind === 'ready') ready.push(line)
-      else if (verdict.kind === 'unlisted') unlisted.push(line)
-      else if (verdict.kind !== 'nothing') this.#ask(line, verdict)
+      const judged = this.#judge(line, attempted)
+      if (judged.eligible) ready.push(line)
+      else if (judged.ask?.kind === 'unlisted') unlisted.push(line)
+      else if (judged.ask) this.#ask(line, judged.ask)
     }
     return { ready, unlisted: unlisted.filter((line) => this.#isSynced(line)) }
   }
@@ -294,14 +294,14 @@ export class AutoInvoice {
 
   /** What is to be sent for these lines now: the work on another store may have taken long. */
   #prepare(storeId: string, productOrderNos: ReadonlySet<string>, attempted: Set<string>) {
-    if (!this.deps.enabled(storeId)) return []
+    const isOn = this.deps.enabled(storeId)
     const lines = this.deps
       .lines()
       .filter((line) => line.storeId === storeId && productOrderNos.has(line.productOrderNo))
     return lines.flatMap((line) => {
-      const verdict = this.#judge(line, attempted)
-      if (verdict.kind !== 'ready') return []
-      const { item, confirmFirst } = verdict
+      const judged = this.#judge(line, attempted, isOn)
+      if (!judged.eligible) return []
+      const { item, confirmFirst } = judged
       const { orderNo, productOrderNo } = line
       const { trackingNumber, deliveryCompanyCode: courierCode } = item
       const key = autoInvoiceKey(storeId, productOrderNo, trackingNumber)
@@ -338,14 +338,14 @@ export class AutoInvoice {
     if (refusal === undefined) return uncertain
     // The order may have changed since it was chosen, and change back when a buyer wants the goods after all.
     const line = linesOf(this.deps.lines(), storeId).get(productOrderNo)
-    const hasChanged = line === undefined || this.#judge(line, new Set()).kind !== 'ready'
+    const hasChanged = line === undefined || !this.#judge(line, new Set()).eligible
     return refusal.again || hasChanged ? 'unsent' : { state: 'failed', reason: refusal.reason }
   }
 
-  #judge(line: OrderLine, attempted: ReadonlySet<string>): InvoiceVerdict {
+  #judge(line: OrderLine, attempted: ReadonlySet<string>, isOn = true): AutoInvoiceEligibility {
     const { isHeld, isOurPurchase } = this.deps
-    if (isHeld(line, 'dispatch')) return { kind: 'nothing' }
-    return invoiceVerdict(line, attempted, isOurPurchase(line))
+    if (isHeld(line, 'dispatch')) return { eligible: false, reason: '앞선 송장 등록 결과 확인 필요' }
+    return autoInvoiceEligibility(line, isOn, attempted, isOurPurchase(line))
   }
 
   /** Asks the seller to register the number of a line, once. */

@@ -25,16 +25,15 @@ export type InvoiceQuestion =
   /** We have bought it, and the supplier's list doesn't have it: the store may have another account there by now. */
   | { kind: 'unlisted' }
 
-export type InvoiceVerdict =
-  | { kind: 'ready'; item: InvoiceItem; confirmFirst: boolean }
-  | InvoiceQuestion
-  /** The line needs no number from us, or none yet. */
-  | { kind: 'nothing' }
+interface Refusal {
+  eligible: false
+  reason: string
+  ask?: InvoiceQuestion
+}
 
-const NOTHING = { kind: 'nothing' } as const
+export type AutoInvoiceEligibility = { eligible: true; item: InvoiceItem; confirmFirst: boolean } | Refusal
 
-const awaitsNumber = (line: OrderLine) =>
-  line.productOrderStatus === 'PAYED' && !line.invoiceNo?.trim() && !isWithCourier(line)
+const refused = (reason: string, ask?: InvoiceQuestion): Refusal => ({ eligible: false, reason, ask })
 
 /** Some pieces were cancelled, and the buyer waits for the others. */
 const awaitsRest = ({ claimStatus, isCancelUnclear }: OrderLine) =>
@@ -46,9 +45,11 @@ function isSurelyBought({ ownerclan }: OrderLine, isOurPurchase: boolean): boole
   return state === 'ordered' && (isByMemo(method) || (method === undefined && isOurPurchase))
 }
 
-/** What else the receiver gets may have been bought in place of the line's item. */
-const mayHaveLeft = ({ ownerclan }: OrderLine): boolean =>
-  [ownerclan, ...(ownerclan?.candidates ?? [])].some((parcel) => parcel?.trackingNumber)
+/** Whether something has left that may be the line's: its item, or without one what was bought in place of it. */
+function mayHaveLeft({ ownerclan }: OrderLine): boolean {
+  if (liveLinks(ownerclan?.links).length > 0) return Boolean(ownerclan?.trackingNumber)
+  return [ownerclan, ...(ownerclan?.candidates ?? [])].some((parcel) => parcel?.trackingNumber)
+}
 
 type Parcel = Pick<OwnerclanLink, 'trackingNumber' | 'shippingCompany' | 'ocStatus'>
 
@@ -60,44 +61,62 @@ function parcelsOf({ ownerclan }: OrderLine): readonly Parcel[] {
   return links.length > 0 || ownerclan === undefined ? links : [ownerclan]
 }
 
-/** Whether the supplier's tracking number of a line may be registered without the seller. */
-export function invoiceVerdict(
-  line: OrderLine,
-  /** The keys that were tried before. */
-  attempted: ReadonlySet<string>,
-  /** We have bought the line ourselves. */
-  isOurPurchase: boolean,
-): InvoiceVerdict {
-  if (classifyProductCode(line.sellerProductCode) === 'unknown' || line.supplierManual) return NOTHING
+/** Why the line gets no number from us, whatever has left for it. */
+function refusalOf(line: OrderLine, appJournalPlaced: boolean): Refusal | undefined {
+  if (classifyProductCode(line.sellerProductCode) === 'unknown') return refused('OC 상품 아님')
+  if (line.supplierManual) return refused('직접 발주 표시')
+  const isSure = isSurelyBought(line, appJournalPlaced)
+  const guessed = mayHaveLeft(line) ? ({ kind: 'guessed' } as const) : undefined
+  if (!isSure && !guessed) return refused('OC 발주 매칭 확인 필요')
   const isClaim = line.section === 'claim' || isClaimed(line)
-  if (!awaitsNumber(line) || (isClaim && !awaitsRest(line))) return NOTHING
+  if (isClaim && !awaitsRest(line)) return refused('클레임 주문')
+  if (line.productOrderStatus !== 'PAYED') return refused('발송대기 주문 아님')
+  if (line.invoiceNo?.trim() || isWithCourier(line)) return refused('이미 송장 등록됨')
   // What is sent after a claim a person has arranged.
-  if (isClaim || !isSurelyBought(line, isOurPurchase)) {
-    return mayHaveLeft(line) ? { kind: 'guessed' } : NOTHING
-  }
-  return line.deliveryOrderStatus?.trim() ? verdictOn(parcelsOf(line), line, attempted) : NOTHING
+  if (isClaim) return refused('클레임 주문', guessed)
+  if (!isSure) return refused('OC 발주 매칭 확인 필요', guessed)
+  return line.deliveryOrderStatus?.trim() ? undefined : refused('센터 배송 상태 없음')
 }
 
-/** The same for a line that is surely sent with these parcels. */
-function verdictOn(
-  parcels: readonly Parcel[],
-  { storeId, productOrderNo, placingOrderAt }: OrderLine,
-  attempted: ReadonlySet<string>,
-): InvoiceVerdict {
+/** The one number that all parcels of a line have, or why there is none. */
+function numberOf(parcels: readonly Parcel[]): string | Refusal {
   const numbers = new Set(parcels.map((parcel) => parcel.trackingNumber?.trim() ?? ''))
   const [trackingNumber = '', ...others] = numbers
   if (trackingNumber === '' && others.length === 0) {
-    if (parcels.every(isSent)) return { kind: 'unnumbered' }
-    return parcels.every(({ ocStatus }) => ocStatus === undefined) ? { kind: 'unlisted' } : NOTHING
+    const isUnlisted = parcels.every(({ ocStatus }) => ocStatus === undefined)
+    const kind = parcels.every(isSent) ? 'unnumbered' : isUnlisted ? 'unlisted' : undefined
+    return refused('OC 송장 대기', kind && { kind })
   }
-  // Some have not left yet.
-  if (numbers.has('')) return NOTHING
-  if (others.length > 0) return { kind: 'parcels', count: numbers.size }
-  if (attempted.has(autoInvoiceKey(storeId, productOrderNo, trackingNumber))) return NOTHING
+  if (numbers.has('')) return refused('OC 송장 일부 대기')
+  if (others.length === 0) return trackingNumber
+  return refused('OC 송장 여러 개 · 직접 확인 필요', { kind: 'parcels', count: numbers.size })
+}
+
+/** Whether the supplier's tracking number of a line may be registered without the seller. */
+export function autoInvoiceEligibility(
+  line: OrderLine,
+  enabled: boolean,
+  /** The keys that were tried before. */
+  attempted: ReadonlySet<string>,
+  /** We have bought the line ourselves. */
+  appJournalPlaced = false,
+): AutoInvoiceEligibility {
+  if (!enabled) return refused('자동 등록 꺼짐')
+  const refusal = refusalOf(line, appJournalPlaced)
+  if (refusal !== undefined) return refusal
+  const parcels = parcelsOf(line)
+  const trackingNumber = numberOf(parcels)
+  if (typeof trackingNumber !== 'string') return trackingNumber
+  const { storeId, productOrderNo, placingOrderAt } = line
+  if (attempted.has(autoInvoiceKey(storeId, productOrderNo, trackingNumber))) {
+    return refused('자동 등록 시도 기록 있음')
+  }
   const [deliveryCompanyCode = 'UNKNOWN', ...otherCodes] = new Set(
     parcels.map(({ shippingCompany = '' }) => getShippingCompanyCode(shippingCompany.replaceAll(/\s/g, ''))),
   )
-  if (deliveryCompanyCode === 'UNKNOWN' || otherCodes.length > 0) return { kind: 'unmapped', trackingNumber }
+  if (deliveryCompanyCode === 'UNKNOWN' || otherCodes.length > 0) {
+    return refused('택배사 직접 선택 필요', { kind: 'unmapped', trackingNumber })
+  }
   const item = { productOrderNo, trackingNumber, deliveryCompanyCode }
-  return { kind: 'ready', item, confirmFirst: !placingOrderAt }
+  return { eligible: true, item, confirmFirst: !placingOrderAt }
 }

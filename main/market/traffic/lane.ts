@@ -69,7 +69,7 @@ export class MarketLane {
   readonly #name: string
   #holder: LaneLease | undefined
   /** Who waits: a queue for each urgency, the most urgent first, and in each the first to come. */
-  readonly #queues: Waiter[][] = []
+  readonly #waiters: Waiter[][] = []
   /** Jobs that have already started and let more urgent ones go first. Each promise ends when its job goes on. */
   readonly #paused = new Map<LaneLease, Promise<void>>()
 
@@ -82,7 +82,7 @@ export class MarketLane {
 
   /** Whether any job has the lane or waits for it. */
   get isBusy(): boolean {
-    return this.#holder !== undefined || this.#queues.some(({ length }) => length > 0)
+    return this.#holder !== undefined || this.#waiters.some(({ length }) => length > 0)
   }
 
   /** Rejects with a `MarketLaneTimeoutError` when the lane isn't free in time. */
@@ -100,7 +100,7 @@ export class MarketLane {
     if (!this.#paused.has(lease)) {
       const preempts = (waiter: Waiter) =>
         isMoreUrgent(waiter.lease, lease) && !this.#isBlocked(waiter, lease.locks)
-      if (!lease.active || !this.#queues.flat().some(preempts)) return
+      if (!lease.active || !this.#waiters.flat().some(preempts)) return
       lease.active = false
       this.#holder = undefined
       this.#paused.set(lease, this.#wait(lease, limitMs))
@@ -111,7 +111,7 @@ export class MarketLane {
 
   /** Whether a more urgent job waits, be it for the lane or for an account that this one holds. */
   isWanted(lease: LaneLease): boolean {
-    return this.#queues.flat().some((waiter) => isMoreUrgent(waiter.lease, lease))
+    return this.#waiters.flat().some((waiter) => isMoreUrgent(waiter.lease, lease))
   }
 
   release(lease: LaneLease) {
@@ -125,7 +125,7 @@ export class MarketLane {
       else this.#handOver()
     } else if (this.#paused.has(lease)) {
       // A parallel branch of this job still waits for the lane. It must not get it, because nobody would release it.
-      const left = this.#queues.flat().find((waiter) => waiter.lease === lease)
+      const left = this.#waiters.flat().find((waiter) => waiter.lease === lease)
       if (left) this.#end(left)
     }
   }
@@ -170,7 +170,7 @@ export class MarketLane {
 
   #next(): Waiter | undefined {
     const locks = [...this.#paused.keys()].flatMap((lease) => lease.locks)
-    const firstOfEach = this.#queues.flatMap(
+    const firstOfEach = this.#waiters.flatMap(
       (queue) => queue.find((waiter) => !this.#isBlocked(waiter, locks)) ?? [],
     )
     const dueAt = ({ lease: { priority, user }, since }: Waiter) =>
@@ -192,7 +192,7 @@ export class MarketLane {
   }
 
   #queueOf(lease: LaneLease): Waiter[] {
-    return (this.#queues[urgency(lease)] ??= [])
+    return (this.#waiters[urgency(lease)] ??= [])
   }
 
   /** Whether the job would only take the lane to wait for one of these locks. A paused job already holds its locks. */

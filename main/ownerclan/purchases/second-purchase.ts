@@ -80,7 +80,7 @@ export class SecondPurchase {
       const isOfThisMoment = (purchase: OwnerclanOrder) =>
         bought.some((one) => Math.abs(secondsOf(one) - secondsOf(purchase)) < 60)
       const unnamed = rest.filter((purchase) => !isNamed(purchase) && isOfThisMoment(purchase))
-      const hasAlike = this.deps.check.duplicates(context, unnamed).suspect
+      const hasAlike = this.deps.check.freshOrderDuplicates(context, unnamed).suspect
       return { bought, others: rest.filter(isNamed), hasAlike }
     }
     return { bought: [], others: [], hasAlike: false }
