@@ -415,3 +415,33 @@ describe('margins', () => {
     ],
   ])('%s', (_, changes, expected) => expect(marginsOf(...changes)).toEqual(expected))
 })
+
+const dyed = (value: string, quantity = 1) => ({
+  itemKey: 'W1A2B3C',
+  quantity,
+  itemOptionInfo: { optionAttributes: [{ name: '색상', value }] },
+})
+
+test.each<[string, ReturnType<typeof dyed>[], Partial<OrderedLine>, string, string]>([
+  ['one colour was bought', [dyed('흰색')], {}, 'ordered', 'review'],
+  [
+    'one colour was bought, and its buyer cancels',
+    [dyed('흰색')],
+    { isCancelled: true },
+    'ordered',
+    'review',
+  ],
+  ['pieces of it are missing', [dyed('흰색')], { quantity: 2 }, 'review', 'review'],
+  ['both were bought', [dyed('흰색'), dyed('남색')], {}, 'ordered', 'ordered'],
+  ['one stands in for the other', [dyed('흰색', 2)], {}, 'ordered', 'ordered'],
+  ['a third one stands in for both', [dyed('회색', 2)], {}, 'ordered', 'ordered'],
+])('an order of an item in white and navy of which %s', (_, products, change, white, navy) => {
+  const first = line({ option: '색상: 흰색', ...change })
+  const second = line({ option: '색상: 남색', productOrderNo: '2025060112345673' })
+  const purchases = new PurchaseIndex(
+    [purchase('A', { ...named, products })],
+    [{ ...first, ...change }, second],
+  )
+  const states = [first, second].map((one) => matchOrderToOwnerclan(one, purchases).state)
+  expect(states).toEqual([white, navy])
+})

@@ -1,12 +1,12 @@
 import type { OrderLine } from '../orders/order-line'
 import { deriveLumaroOrOwnerclanProductId } from './product-code'
-import type { OwnerclanOrder } from './purchase-record'
-import { hasItem, isCancelled, quantitiesOf } from './purchases'
+import type { OwnerclanOrder, OwnerclanOrderProduct } from './purchase-record'
+import { hasItem, isCancelled, isNamedBy, quantitiesOf } from './purchases'
 
 /** What tells how much must be bought for a line, and for whom. */
 export interface OrderedLine
   extends Pick<OrderLine, 'orderNo' | 'productOrderNo' | 'sellerProductCode' | 'quantity'>,
-    Partial<Pick<OrderLine, 'storeId' | 'receiverName' | 'receiverTelNo1' | 'orderedAt'>> {
+    Partial<Pick<OrderLine, 'storeId' | 'option' | 'receiverName' | 'receiverTelNo1' | 'orderedAt'>> {
   /** How many there were before the buyer cancelled some. */
   most?: number
   /** What is cancelled may have been bought before. */
@@ -124,12 +124,20 @@ export class PurchaseAccount {
 
   /**
    * Whether some was bought of an item, but less than the buyers still wait for. Nobody can tell whose pieces are missing,
-   * and no line may count as sent with the parcel of another.
+   * and no line may count as sent with the parcel of another. Where the options tell it, only pieces with this one count.
    */
-  isShort(itemKey: string | null): boolean {
-    const bought = (itemKey !== null && this.#bought.get(itemKey)) || 0
-    const open = this.lines.filter((line) => !line.isCancelled && itemOf(line) === itemKey)
-    return bought > 0 && bought < open.reduce((sum, { quantity }) => sum + quantity, 0)
+  isShort(itemKey: string | null, option = ''): boolean {
+    const isAlike = (line: OrderedLine) => itemOf(line) === itemKey
+    const bought = this.purchases
+      .flatMap((purchase) => (isCancelled(purchase) ? [] : (purchase.products ?? [])))
+      .filter((product) => itemKey !== null && product.itemKey === itemKey)
+    const open = this.lines.filter((line) => !line.isCancelled && isAlike(line))
+    if (option === '' || !areToldApart(bought, this.lines.filter(isAlike))) {
+      return piecesOf(bought) > 0 && piecesOf(bought) < piecesOf(open)
+    }
+    const own = bought.filter((product) => isNamedBy(option, product))
+    const rivals = open.filter((line) => own.some((product) => isNamedBy(line.option ?? '', product)))
+    return own.length === 0 || piecesOf(own) < piecesOf(rivals)
   }
 
   /** Whether nobody can tell what another line needs. */
@@ -147,6 +155,18 @@ function partOf(purchase: OwnerclanOrder, { more, count }: Left): Goods {
   const held = [...quantitiesOf(purchase.products ?? [])]
   return withSome(held.map(([item, quantity]) => [item, Math.min(quantity, more.get(item) ?? 0, count)]))
 }
+
+/** Whether each piece has the option of a line that needs it. Another colour may also stand in for one that was sold out. */
+const areToldApart = (products: readonly OwnerclanOrderProduct[], lines: readonly OrderedLine[]): boolean =>
+  products.length > 0 &&
+  products.every((product) => {
+    const wanting = lines.filter(({ option }) => option && isNamedBy(option, product))
+    const alike = products.filter((one) => wanting.some(({ option = '' }) => isNamedBy(option, one)))
+    return wanting.length > 0 && piecesOf(alike) <= sum(wanting.map(orderedOf))
+  })
+
+const piecesOf = (some: readonly { quantity?: number | null }[]): number =>
+  sum(some.map(({ quantity }) => quantity ?? 0))
 
 const sum = (quantities: Iterable<number>) => [...quantities].reduce((total, quantity) => total + quantity, 0)
 

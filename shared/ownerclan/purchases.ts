@@ -89,15 +89,20 @@ function parcelOf({ products, status }: OwnerclanOrder, itemKey: string | null, 
   return own.find(isSent) ?? (isWaiting ? undefined : products?.find(isSent))
 }
 
+const choiceOf = ({ itemOptionInfo }: OwnerclanOrderProduct) =>
+  (itemOptionInfo?.optionAttributes ?? []).map(({ name, value }) => ({
+    name: name ?? '',
+    value: value ?? '',
+  }))
+
+/** Whether the option of a line may mean what was bought. */
+export const isNamedBy = (option: string, product: OwnerclanOrderProduct): boolean =>
+  choicesNamed(option, [choiceOf(product)]).length > 0
+
 /** A buyer may take one item in two colours. Returns all when the supplier's options have other names. */
 function ofOption(products: readonly OwnerclanOrderProduct[], option: string) {
   if (products.length < 2) return products
-  const choices = products.map(({ itemOptionInfo }) =>
-    (itemOptionInfo?.optionAttributes ?? []).map(({ name, value }) => ({
-      name: name ?? '',
-      value: value ?? '',
-    })),
-  )
+  const choices = products.map(choiceOf)
   const named = new Set(choicesNamed(option, choices))
   const found = products.filter((_, index) => named.has(choices[index] ?? []))
   return found.length > 0 ? found : products

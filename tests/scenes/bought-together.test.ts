@@ -241,3 +241,27 @@ scene(
     expect(ends).toEqual(markets.map(() => ['CANCEL_DONE', 'cancelled', 'cancelled']))
   },
 )
+
+scene(
+  'of two colours the one that somebody has bought gets its tracking number, and the other none',
+  async ({ shop, colleague, collect, supplier }) => {
+    const orders = markets.map((market) => {
+      const { listings, order } = shop(market)
+      const coloured = listings().find(({ state, item }) => state === 'on sale' && item?.options.length === 3)
+      const [bought, missing] = [order(coloured), order(coloured)]
+      missing.purchase = bought.purchase
+      const colours = coloured?.item?.options.map(
+        ({ optionAttributes: [colour] }) => `색상: ${colour?.value}`,
+      )
+      for (const [index, one] of [bought, missing].entries()) Object.assign(one, { option: colours?.[index] })
+      colleague.buysByHand(bought)
+      return [bought, missing] as const
+    })
+    await collect()
+    for (const [bought] of orders) supplier.sends(bought)
+    await collect()
+    const statuses = orders.map((lines) => lines.map(({ status }) => status))
+    expect(statuses).toEqual(markets.map(() => ['DELIVERING', 'PAYED']))
+    expect(orders.map(([bought]) => supplier.boughtFor(bought).length)).toEqual(markets.map(() => 1))
+  },
+)
