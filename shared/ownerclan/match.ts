@@ -188,6 +188,32 @@ function candidateOf(purchase: OwnerclanOrder): OwnerclanCandidate {
   }
 }
 
+/** What each purchase means for the line. */
+function linksTo(
+  line: Matched,
+  purchases: PurchaseIndex,
+  found: readonly OwnerclanOrder[],
+  method: MemoField | 'heuristic',
+): OwnerclanLink[] {
+  const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
+  return found.map((purchase) => {
+    const account = purchases.accountOf(purchase)
+    const isForOthers = method !== 'heuristic' && account?.isForOthers(purchase, itemKey)
+    const holds = hasItem(purchase, itemKey) ? 'item' : isForOthers ? 'others' : undefined
+    return {
+      ...linkOf(purchase, method, itemKey, line.option),
+      // The seller sends the goods on, in another parcel.
+      ...(isSentElsewhere(purchase, line) && { trackingNumber: undefined, shippingCompany: undefined }),
+      ...(holds && { holds }),
+      ...(holds === 'item' && piecesIn([purchase], itemKey) < line.quantity && { lacksSome: true as const }),
+      ...(account?.hasMore(purchase) && { hasMore: true as const }),
+    }
+  })
+}
+
+const piecesIn = (purchases: readonly OwnerclanOrder[], itemKey: string | null): number =>
+  quantitiesOf(purchases.flatMap(({ products }) => products ?? [])).get(itemKey ?? '') ?? 0
+
 /** Describes the purchases that were found for a line by the one that fits it best. */
 function summarize(
   line: Matched,
@@ -195,30 +221,16 @@ function summarize(
   found: readonly OwnerclanOrder[],
   method: MemoField | 'heuristic',
 ): OwnerclanInfo {
-  const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
-  const links = found.map((purchase): OwnerclanLink => {
-    const account = purchases.accountOf(purchase)
-    const isForOthers = method !== 'heuristic' && account?.isForOthers(purchase, itemKey)
-    const holds = hasItem(purchase, itemKey) ? 'item' : isForOthers ? 'others' : undefined
-    const pieces = quantitiesOf(purchase.products ?? []).get(itemKey ?? '') ?? 0
-    return {
-      ...linkOf(purchase, method, itemKey, line.option),
-      // The seller sends the goods on, in another parcel.
-      ...(isSentElsewhere(purchase, line) && { trackingNumber: undefined, shippingCompany: undefined }),
-      ...(holds && { holds }),
-      ...(holds === 'item' && pieces < line.quantity && { lacksSome: true as const }),
-      ...(account?.hasMore(purchase) && { hasMore: true as const }),
-    }
-  })
+  const links = linksTo(line, purchases, found, method)
   const live = liveLinks(links)
   // Where the right item was cancelled, another one may have been bought in its place.
   const fitting = preferred(live.length > 0 ? live : links, ({ holds }) => holds === 'item')
   const sent = live.length > 0 ? fitting.find(({ trackingNumber }) => trackingNumber) : undefined
   // Somebody may have bought the pieces one by one.
-  const bought = quantitiesOf(found.flatMap((one) => (isCancelled(one) ? [] : (one.products ?? []))))
+  const standing = found.filter((purchase) => !isCancelled(purchase))
   const isInParts =
     method !== 'heuristic' &&
-    bought.get(itemKey ?? '') === line.quantity &&
+    piecesIn(standing, deriveLumaroOrOwnerclanProductId(line.sellerProductCode)) === line.quantity &&
     fitting.every(({ lacksSome, hasMore }) => lacksSome && !hasMore)
   const ambiguous = fitting.length > 1 && !isInParts
   const state =
