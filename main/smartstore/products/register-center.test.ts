@@ -71,7 +71,13 @@ test('products that are uploaded stand on the store, and can be completed there'
     { saved: true },
     { saved: false, reason: expect.stringContaining('확인해 주세요., 필수 항목을 입력해 주세요.') },
   ])
-  expect(after).toEqual({ ...before, current: before.current + 2, room: before.room - 2 })
+  const { current, room, statuses } = before
+  expect(after).toMatchObject({
+    ...before,
+    current: current + 2,
+    room: room - 2,
+    statuses: { total: Number(statuses?.total) + 2, sale: Number(statuses?.sale) + 2 },
+  })
   expect(before.accountNo).toBe(String(setup.account(living.naver.naverId).channels[0]?.accountNo))
   // The same code in another store of the seller is none of ours.
   expect(found.map(({ accountId }) => accountId)).toEqual([living.naverAccountId, living.naverAccountId])
