@@ -1,3 +1,4 @@
+import { MINUTE } from '../../../shared/base/time'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import { Dice } from '../../../stand-ins/dice'
 import type { Order } from '../../../stand-ins/orders/order'
@@ -10,11 +11,11 @@ import { timed } from '../measure'
 
 const [{ storeId, naverAccountId }] = stores
 const KILLS = 30
-const ORDERS_PER_LIFE = 10
-/** A collection buys what waits, about one order a second, and the last one may find most of them waiting. */
-const BOUGHT_MS = 10 * 60_000
-/** What is left after the last crash is bought in the collections that follow, twenty in each. */
-const MOST_COLLECTIONS = 30
+const ORDERS_PER_LIFE = 4
+/** A collection buys what waits, about one order in three seconds. */
+const BOUGHT_MS = 10 * MINUTE
+/** For what the killed ones have left. */
+const LAST_LIFE_MS = 8 * MINUTE
 
 /** The purchase arrives and the answer doesn't, or neither. */
 const FAILURES = [
@@ -26,7 +27,7 @@ const FAILURES = [
 ] as const
 
 export const autoOrderFigures: FigureGroup = {
-  /** Buys 300 orders by itself, while the application crashes and the supplier fails before, while and after a purchase. */
+  /** Buys 120 orders by itself, while the application crashes and the supplier fails before, while and after a purchase. */
   'killed-auto-orders': () =>
     inKilledShop(async (shop) => {
       const { smartstore, ownerclan } = shop.standIns
@@ -62,7 +63,8 @@ export const autoOrderFigures: FigureGroup = {
       const times = (order: Order) => warehouse.boughtFor(order.purchase.orderNo).length
       let missing = orders
       let silent = orders
-      for (let turn = 0; turn < MOST_COLLECTIONS && silent.length > 0; turn++) {
+      const end = Date.now() + LAST_LIFE_MS
+      while (silent.length > 0 && Date.now() < end) {
         const snapshot = await collectOrders()
         const told = new Set(
           snapshot.orders.flatMap(({ productOrderNo, autoOrder }) => (autoOrder ? productOrderNo : [])),
@@ -72,7 +74,7 @@ export const autoOrderFigures: FigureGroup = {
       }
       return [
         {
-          name: 'auto-orders-bought-twice-of-300',
+          name: 'auto-orders-bought-twice-of-120',
           value: orders.filter((order) => times(order) > 1).length,
           unit: 'orders',
           goal: 0,
