@@ -1,3 +1,4 @@
+import { recordOf } from '../../../shared/base/checks'
 import { hanaToss, seller, stores, tossStore } from '../../../stand-ins/seed'
 import type { AppSettings } from '../../../shared/account/settings-record'
 import type { Application } from '../../application'
@@ -68,7 +69,9 @@ export const computerSteps: readonly Step[] = [
     name: 'settings-kept-off',
     async run(demo) {
       const [{ storeId }] = stores
-      const second = await secondComputer(demo)
+      const { appSettings } = demo.standIns.backend.account
+      const isThere = (enabled: boolean) =>
+        recordOf(recordOf(appSettings.settings?.autoOrderStores)[storeId]).enabled === enabled
       const orderOf = async (application: Application) =>
         (await settingsOf(application)).autoOrderStores[storeId]
       /** Changes the store's automatic ordering as the seller does on this computer. */
@@ -78,19 +81,20 @@ export const computerSteps: readonly Step[] = [
         await ask(application, `app.setSettings(${JSON.stringify({ autoOrderStores: next })})`)
       }
       await change(demo.application, { enabled: true, minMarginRate: 10, enabledAt: 1 })
+      await until(() => isThere(true), 'the first has switched it on')
+      // It reads the settings when somebody signs in, and then every minute.
+      const second = await secondComputer(demo)
       await until(async () => (await settingsOf(second)).autoOrderStores[storeId]?.enabled, 'on on both')
 
       const heal = demo.standIns.backend.site.fail('* /app-settings', { status: 503 })
       await change(second, { minMarginRate: 25 })
       heal()
       await change(demo.application, { enabled: false })
-      const { appSettings } = demo.standIns.backend.account
-      const isOffThere = async () =>
-        JSON.stringify(appSettings.settings?.autoOrderStores).includes('"enabled":false')
-      await until(isOffThere, 'the first has switched it off')
-      await ask(second, `app.setSettings({ inquiryQuickReplies: ['감사합니다.'] })`)
+      await until(() => isThere(false), 'the first has switched it off')
+      // Each saved change also brings those of other computers at once.
+      await ask(second, `app.setSettings({ inquiryQuickReplies: ['내일 보냅니다.'] })`)
       await until(async () => (await orderOf(second))?.enabled === false, 'off on the second')
-      await ask(demo.application, `app.setSettings({ inquiryQuickReplies: ['고맙습니다.'] })`)
+      await ask(demo.application, `app.setSettings({ inquiryQuickReplies: ['오늘 보냈습니다.'] })`)
       await until(async () => (await orderOf(demo.application))?.minMarginRate === 25, 'the new margin')
       if ((await orderOf(demo.application))?.enabled) throw new Error('The margin has switched it on again')
       await second.quit()
