@@ -3,17 +3,10 @@ import { MINUTE } from '../base/time'
 import { isCancelledOrder } from '../orders/order-category'
 import type { MemoField, OwnerclanCandidate, OwnerclanInfo, OwnerclanLink } from './match-record'
 import { deriveLumaroOrOwnerclanProductId } from './product-code'
+import { goodsIn } from './purchase-account'
 import type { OwnerclanOrder } from './purchase-record'
 import { type PurchaseIndex, isReceiverKnown, isSentElsewhere } from './purchase-index'
-import {
-  hasItem,
-  isCancelled,
-  linkOf,
-  liveLinks,
-  ownerclanCreatedAt,
-  purchaseIdOf,
-  quantitiesOf,
-} from './purchases'
+import { hasItem, isCancelled, linkOf, liveLinks, ownerclanCreatedAt, purchaseIdOf } from './purchases'
 
 /** The clocks of the marketplace and the supplier differ a little. */
 const CLOCK_DIFFERENCE_MS = 10 * MINUTE
@@ -212,7 +205,7 @@ function linksTo(
 }
 
 const piecesIn = (purchases: readonly OwnerclanOrder[], itemKey: string | null): number =>
-  quantitiesOf(purchases.flatMap(({ products }) => products ?? [])).get(itemKey ?? '') ?? 0
+  goodsIn(purchases).get(itemKey ?? '') ?? 0
 
 /** Describes the purchases that were found for a line by the one that fits it best. */
 function summarize(

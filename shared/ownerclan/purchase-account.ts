@@ -146,7 +146,8 @@ export class PurchaseAccount {
   }
 }
 
-const goodsIn = (purchases: readonly OwnerclanOrder[]): Goods =>
+/** All that these purchases hold. */
+export const goodsIn = (purchases: readonly OwnerclanOrder[]): Goods =>
   quantitiesOf(purchases.flatMap(({ products }) => products ?? []))
 
 /** How much of what is left a purchase holds. */
